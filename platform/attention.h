@@ -25,9 +25,6 @@ void SetMouseGuard(bool (*mayHold)());
 
 // Whether what comes up now answers a click or a key of his.
 void SetExpectation(bool (*isAnswer)());
-// Something else has come up in the window, or a box in front of all (0), where he clicks and types. What he did before
-// wasn't meant for it. Where it answers nothing of his, he is heard there after a short rest.
-void LetUserLook(HWND window);
 
 // Whoever has a dialog or a box come up now, for its title: it might pass for the program's own. "": nobody need be
 // named.

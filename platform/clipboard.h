@@ -39,11 +39,6 @@ HANDLE GetClipboardData(uint32_t format);
 bool IsClipboardFormatAvailable(uint32_t format);
 // The one that follows, in the order of preference; the first for 0, and 0 behind the last.
 uint32_t EnumClipboardFormats(uint32_t format);
-// Another one whenever somebody has put something there.
-uint32_t GetClipboardSequenceNumber();
-// The one that the user meant with the newest key or button that the program has taken: what another program put there
-// after he had pressed it doesn't count, however late the program comes to it.
-uint32_t GetClipboardNumberOfInput();
 
 #pragma GCC visibility pop
 

@@ -46,8 +46,7 @@ void ForgetClosing();
 // How many windows of somebody whom he doesn't trust the user has closed in a row, each soon after the one before:
 // dialogs without an answer, and others that are counted here.
 int WindowsClosedInARow();
-// One that came soon after the last keeps the row up, however long he has looked at it.
-void CountClosedWindow(bool hasComeSoon = false);
+void CountClosedWindow();
 // Of whoever has brought it up now.
 void CountClosedPopUp();
 // He has done something else.

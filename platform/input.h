@@ -93,10 +93,9 @@ HACCEL LoadAccelerators(HMODULE module, uint32_t id);
 bool IsAccelerator(HACCEL table, const MSG* message, uint16_t* command);
 
 // A small picture that follows the pointer and lets clicks through. The region
-// (0: all of it) tells which pixels are seen, and those outside of the room on the
-// screen (null: all of it) are not.
-bool ShowDragPicture(HBITMAP picture, HRGN shape, POINT screen, const RECT* room);
-bool MoveDragPicture(POINT screen, const RECT* room);
+// (0: all of it) tells which pixels are seen.
+bool ShowDragPicture(HBITMAP picture, HRGN shape, POINT screen);
+bool MoveDragPicture(POINT screen);
 bool HideDragPicture();
 
 bool MessageBeep(uint32_t kind);

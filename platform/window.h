@@ -209,8 +209,6 @@ bool SetProp(HWND window, const char* name, intptr_t value);
 bool SetProp(HWND window, ATOM name, intptr_t value);
 intptr_t RemoveProp(HWND window, const char* name);
 intptr_t RemoveProp(HWND window, ATOM name);
-// A property of a menu, or of a note that holds the mouse: the window for whose page it shows, perhaps within another.
-constexpr const char* shownForFrame = "VLM_SHOWN_FOR";
 
 bool IsWindow(HWND window);
 bool IsChild(HWND parent, HWND window);

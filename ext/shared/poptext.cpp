@@ -166,7 +166,6 @@ HWND showNote(std::unique_ptr<Note> note)
                                        right - left, bottom - top, 0, 0, 0, nullptr);
     if (!window)
         return 0;
-    SetProp(window, shownForFrame, note->frame);
     shownNotes[window] = std::move(note);
     LeaveOutShadowCorners(window, shadowWidth, shadowWidth);
     SendMessage(GetActiveWindow(), WM_CANCELMODE, 0, 0);

@@ -37,8 +37,6 @@ std::optional<HWND> opener;
 bool beingFilled = false;
 // Counted, and not released when the process ends: its library may have gone by then.
 IDataObject* source = nullptr;
-uint32_t ownCopies = 0, copiesOfOthers = 0, copiedAt = 0;
-bool isNews = false;  // the last of these copies
 
 const QMimeData* outside() { return QGuiApplication::clipboard()->mimeData(); }
 
@@ -226,35 +224,6 @@ HANDLE GetClipboardData(uint32_t format)
     Item* const item = isOpen() ? findItem(format) : nullptr;
     return item ? dataOf(*item) : 0;
 }
-
-void countCopies()
-{
-    desktopTimeOfCopy();
-    QObject::connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, [] {
-        if (areOurs()) {
-            ownCopies++;
-            return;
-        }
-        copiesOfOthers++;
-        copiedAt = desktopTimeOfCopy();
-        isNews = true;
-        // Keys that waited with this news are only told now.
-        QMetaObject::invokeMethod(
-            qGuiApp, [] { isNews = false; }, Qt::QueuedConnection);
-    });
-}
-
-uint32_t copiesBefore(uint32_t pressedAt)
-{
-    // Wayland doesn't tell when somebody copies. The user may have done so after he had pressed what waited with the
-    // news.
-    const bool isNewer = copiedAt ? pressedAt != 0 && int32_t(copiedAt - pressedAt) > 0 : isNews;
-    return copiesOfOthers - isNewer;
-}
-
-uint32_t GetClipboardSequenceNumber() { return ownCopies + copiesOfOthers; }
-
-uint32_t GetClipboardNumberOfInput() { return ownCopies + copiesBeforeNewestInput(); }
 
 bool IsClipboardFormatAvailable(uint32_t format)
 {

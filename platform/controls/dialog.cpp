@@ -402,7 +402,7 @@ intptr_t DialogBoxIndirectParam(HMODULE module, const void* text, HWND owner, DL
         return 0;
     // Into others he may have typed ahead.
     if (!hasAsked())
-        LetUserLook(0);
+        letUserLook();
     return runDialogBox(comesUp, module, text, owner, procedure, parameter);
 }
 
@@ -494,7 +494,7 @@ int WindowsClosedInARow()
     return std::chrono::steady_clock::now() - lastEnd < std::chrono::seconds(5) ? closedInARow : 0;
 }
 
-void CountClosedWindow(bool hasComeSoon) { setClosedInARow((hasComeSoon ? closedInARow : WindowsClosedInARow()) + 1); }
+void CountClosedWindow() { setClosedInARow(WindowsClosedInARow() + 1); }
 
 void CountClosedPopUp()
 {

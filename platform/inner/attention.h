@@ -11,13 +11,14 @@ bool mayHoldMouse();
 bool mayAskForKeys();
 // Whether he has asked for what comes up now.
 bool hasAsked();
+// A box has come up in front of all. What he did before wasn't meant for it. Where it answers nothing of his, he is
+// heard there after a short rest.
+void letUserLook();
 // He has answered a dialog or chosen from a menu: what comes next is for him.
 void noteAnswer();
-// ForgetInput, of what he has done in that window. 0: in all.
-int forgetInputOf(HWND window);
 
-// Whether he is heard there. Else he meant what was there before. The time is the desktop's; 0: just now.
-bool hearsClick(HWND window, uint64_t timestamp);
-bool hearsKey(HWND window, bool isLetter, uint64_t timestamp = 0);
+// Whether he is heard. Else he meant what was there before. The time is the desktop's; 0: just now.
+bool hearsClick(uint64_t timestamp);
+bool hearsKey(bool isLetter, uint64_t timestamp = 0);
 
 }

@@ -15,11 +15,6 @@ HGLOBAL dibOf(HBITMAP bitmap);
 IDataObject* clipboardSource();
 void setClipboardSource(IDataObject* data);
 
-void countCopies();  // from the start on
-// How often other programs had filled the clipboard when the user pressed a key, by the desktop's clock. Of several
-// copies that the program hears of only now, it knows the newest.
-uint32_t copiesBefore(uint32_t pressedAt);
-
 // A new handle with the data of a format, or 0 (clipboard/dataobjects.cpp).
 using DataFetcher = std::function<HANDLE(uint32_t format)>;
 ComPtr<IDataObject> makeDataObject(const std::vector<uint32_t>& formats, DataFetcher fetch);

@@ -17,8 +17,7 @@ struct Input {
     std::string characters;
     POINT screen;
     uint32_t time = 0;
-    uint32_t pressedAt = 0;     // by the desktop's clock, however late the program hears of it
-    uint32_t copiesBefore = 0;  // of other programs, on the clipboard
+    uint32_t pressedAt = 0;  // by the desktop's clock, however late the program hears of it
 };
 
 #pragma GCC visibility push(default)

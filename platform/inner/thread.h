@@ -147,7 +147,6 @@ bool pressWaitsFor(HWND top);
 bool answerWaitsFor(HWND dialog, std::chrono::seconds patience);
 bool inputHasWaited(std::chrono::seconds patience);  // keys or clicks, for any window
 void noteAct();                                      // for GetTimeSinceInput
-uint32_t copiesBeforeNewestInput();                  // that was taken
 
 // To end something, which must wait until all is heard that the user has done before: he types the last words, and
 // closes.

@@ -23,8 +23,6 @@ bool desktopIsBare();
 
 // Its time. 0: there is no such desktop.
 uint32_t desktopNow();
-// When a program has last filled the clipboard or selected something, since the first call. 0: unknown.
-uint32_t desktopTimeOfCopy();
 // Lets the window have the keys, and come to the front, for what the user did at that time, here or in another program.
 void askForKeys(uint32_t window, uint32_t time);
 

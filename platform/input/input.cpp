@@ -8,7 +8,6 @@
 
 #include "platform/attention.h"
 #include "platform/inner/attention.h"
-#include "platform/inner/clipboard.h"
 #include "platform/inner/hook.h"
 #include "platform/inner/keyboard.h"
 #include "platform/inner/look.h"
@@ -34,7 +33,6 @@ struct Raw {
 std::deque<Raw> waiting;
 uint64_t serials = 0;
 uint32_t newestActAt = 0;
-uint32_t copiesBeforeNewest = 0;
 POINT pointer;  // of the newest input
 
 // Characters of key messages that were taken and not translated yet.
@@ -317,12 +315,6 @@ void noteState(const Input& input)
     }
 }
 
-void noteTaken(const Input& input)
-{
-    if (input.message != WM_MOUSEMOVE)
-        copiesBeforeNewest = input.copiesBefore;
-}
-
 uint32_t keyWord()
 {
     return (keyIsDown(VK_LBUTTON) ? MK_LBUTTON : 0) | (keyIsDown(VK_RBUTTON) ? MK_RBUTTON : 0)
@@ -338,7 +330,6 @@ void PostInput(Input input)
         input.time = milliseconds();
     if (isAct(input.message))
         noteAct();
-    input.copiesBefore = copiesBefore(input.pressedAt);
     noteState(input);
     if (input.top == 0 && typeIntoChooser(input))
         return;
@@ -382,11 +373,8 @@ bool takeInput(Queue& queue, MSG* message, const Filter& filter, bool remove)
         if (keysWait && !isMouse(raw.input.message))
             continue;
         const Outcome outcome = take(queue, raw, message, filter, remove);
-        if (outcome == Outcome::Taken) {
-            if (remove)
-                noteTaken(raw.input);
+        if (outcome == Outcome::Taken)
             return true;
-        }
         if (outcome == Outcome::Dropped)
             removeRaw(raw.serial);
     }
@@ -423,8 +411,6 @@ bool inputHasWaited(std::chrono::seconds patience)
     return std::ranges::any_of(waiting, [&](const Raw& r) { return r.since <= latest && isAct(r.input.message); });
 }
 
-uint32_t copiesBeforeNewestInput() { return copiesBeforeNewest; }
-
 void noteAct() { newestActAt = milliseconds(); }
 
 uint32_t GetTimeSinceInput() { return milliseconds() - newestActAt; }
@@ -442,18 +428,14 @@ bool EndWish::hasWaited(std::chrono::seconds patience) const
     return std::chrono::steady_clock::now() - since_ >= patience;
 }
 
-int ForgetInput() { return forgetInputOf(0); }
-
-int forgetInputOf(HWND window)
+int ForgetInput()
 {
-    const HWND top = GetTopLevelWindow(window);
-    const bool typesBeside = GetFocus() != window && GetTopLevelWindow(GetFocus()) == top;
     noteOnly();
     Queue& queue = queueOfThread();
     const auto heard = std::to_array(queue.keys);
     return int(std::erase_if(waiting, [&](const Raw& r) {
         const Input& in = r.input;
-        if (in.message == WM_MOUSEMOVE || (top && in.top && in.top != top) || (typesBeside && !isMouse(in.message)))
+        if (in.message == WM_MOUSEMOVE)
             return false;
         const bool isDown = isPress(in.message) || in.message == WM_KEYDOWN;
         const uint32_t key = isMouse(in.message) ? uint32_t(buttonOf(in.message)) : in.key;

@@ -49,18 +49,10 @@ constexpr uint32_t blinkTime = 500;
 // again.
 class DragPicture : public QRasterWindow {
 public:
-    DragPicture(const QImage& image, const Region& shape) : image_(image), shape_(shape)
+    explicit DragPicture(const QImage& image) : image_(image)
     {
         setFlags(Qt::ToolTip | Qt::FramelessWindowHint | Qt::WindowDoesNotAcceptFocus);
         resize(image.size());
-    }
-
-    void moveTo(POINT corner, const RECT* room)
-    {
-        setPosition(corner.x, corner.y);
-        const Region seen = room ? shape_ & rectangleOf(*room).translated(-corner.x, -corner.y) : shape_;
-        // An empty one would be no mask.
-        setMask(seen.isEmpty() ? Region(-1, -1, 1, 1) : seen);
     }
 
 protected:
@@ -68,7 +60,6 @@ protected:
 
 private:
     QImage image_;
-    Region shape_;
 };
 std::unique_ptr<DragPicture> dragPicture;
 
@@ -188,25 +179,26 @@ bool HideCaret(HWND window)
 
 bool DestroyCaret() { return std::exchange(queueOfThread().caret, {}).window != 0; }
 
-bool ShowDragPicture(HBITMAP picture, HRGN shape, POINT screen, const RECT* room)
+bool ShowDragPicture(HBITMAP picture, HRGN shape, POINT screen)
 {
     const std::shared_ptr<Bitmap> bitmap = BitmapOf(picture);
     if (!bitmap || !isUiThread())
         return false;
-    const QImage image = bitmap->surface->image.copy();
-    dragPicture = std::make_unique<DragPicture>(image, shape ? RegionOf(shape) : Region(image.rect()));
-    dragPicture->moveTo(screen, room);
+    dragPicture = std::make_unique<DragPicture>(bitmap->surface->image.copy());
+    dragPicture->setPosition(screen.x, screen.y);
+    if (shape)
+        dragPicture->setMask(RegionOf(shape));
     dragPicture->show();
     // What is below gets the mouse. Asked for earlier, Qt forgets it.
     dragPicture->setFlag(Qt::WindowTransparentForInput);
     return true;
 }
 
-bool MoveDragPicture(POINT screen, const RECT* room)
+bool MoveDragPicture(POINT screen)
 {
     if (!dragPicture)
         return false;
-    dragPicture->moveTo(screen, room);
+    dragPicture->setPosition(screen.x, screen.y);
     return true;
 }
 

@@ -111,23 +111,6 @@ class UnheardWishes : public QAbstractNativeEventFilter {
     }
 };
 
-// Qt tells that the clipboard has been filled, but not when. Keys that the program hears of only afterwards may be
-// older.
-class TimeOfCopy : public QAbstractNativeEventFilter {
-    const int type_ = extensionOf(connectionOfQt(), "XFIXES").first_event + XCB_XFIXES_SELECTION_NOTIFY;
-
-    bool nativeEventFilter(const QByteArray&, void* message, qintptr*) override
-    {
-        const auto& event = *static_cast<const xcb_xfixes_selection_notify_event_t*>(message);
-        if ((event.response_type & 0x7F) == type_)
-            newest = event.timestamp;
-        return false;
-    }
-
-public:
-    uint32_t newest = 0;
-};
-
 // Of Alt and a drag that moves the window, or of Alt and a key of the desktop's, the program hears only Alt.
 class KeysOfDesktop : public QAbstractNativeEventFilter {
     bool nativeEventFilter(const QByteArray&, void* message, qintptr*) override
@@ -314,15 +297,6 @@ void heedKeysOfDesktop()
     if (!connectionOfQt())
         return;
     qGuiApp->installNativeEventFilter(&filter);
-}
-
-uint32_t desktopTimeOfCopy()
-{
-    if (!connectionOfQt())
-        return 0;
-    static TimeOfCopy copies;
-    [[maybe_unused]] static const bool isHeard = (qGuiApp->installNativeEventFilter(&copies), true);
-    return copies.newest;
 }
 
 void askForSingleReleases()

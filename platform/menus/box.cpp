@@ -238,7 +238,7 @@ intptr_t procedure(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
     }
     case WM_ACTIVATE:
         if (LOWORD(wParam) != WA_INACTIVE && GetKeyState(VK_LBUTTON) >= 0)
-            LetUserLook(0);
+            letUserLook();
         return 0;
     // Not before its title also says whose it is.
     case WM_SHOWWINDOW:
@@ -282,7 +282,7 @@ int ask(HWND owner, const char* text, const char* title, uint32_t flags, const s
     if (const std::optional<int> given = answerOfTest(
             {.title = TitleWithOrigin(title), .text = text, .flags = flags, .usual = usualOf(flags, buttons)}))
         return *given;
-    LetUserLook(0);
+    letUserLook();
     const HWND active = GetActiveWindow();
     const AtExit activate([&] {
         // Windows that died meanwhile may have left nobody to take over.

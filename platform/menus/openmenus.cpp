@@ -212,7 +212,6 @@ void OpenMenus::show(OpenMenu next, POINT corner)
         std::ranges::transform(menu->items, std::back_inserter(next.texts), &MenuItem::text);
     next.window = CreateWindowEx(WS_EX_TOOLWINDOW | WS_EX_TOPMOST, className, "", WS_POPUP, next.corner.x,
                                  next.corner.y, size.cx, size.cy, GetTopLevelWindow(owner), 0, 0, nullptr);
-    SetProp(next.window, shownForFrame, owner);
     levels.push_back(std::move(next));
     const HWND window = levels.back().window;
     ShowWindow(window, SW_SHOWNOACTIVATE);

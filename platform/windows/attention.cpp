@@ -26,13 +26,10 @@ struct {
     enum { Other, Letter, Answer } kind = Other;
 } last;
 
-// What has come up last, and he hasn't asked for: in that window, or (0) in front of all.
+// What has come up last, and he hasn't asked for.
 struct {
-    HWND window = 0;
     Moment when;
     std::chrono::milliseconds rest{};  // for keys
-
-    bool isIn(HWND other) const { return !window || window == other; }
 } arrival;
 
 bool isAtOnce() { return Clock::now() - last.when < shortRest; }
@@ -62,13 +59,13 @@ bool hasAsked()
     return (last.kind == last.Answer && isAtOnce()) || (isExpected() && (originOfDialogs().empty() || isAtOnce()));
 }
 
-void LetUserLook(HWND window)
+void letUserLook()
 {
-    forgetInputOf(window);
+    ForgetInput();
     // A letter that he types into a text asks for nothing, and the next ones are no answer.
     const bool isTyping = last.kind == last.Letter && Clock::now() - last.when < restFromText;
     if (isTyping || !hasAsked())
-        arrival = {window, Clock::now(), isTyping ? restFromText : shortRest};
+        arrival = {Clock::now(), isTyping ? restFromText : shortRest};
 }
 
 void noteAnswer()
@@ -77,19 +74,19 @@ void noteAnswer()
     arrival = {};
 }
 
-bool hearsClick(HWND window, uint64_t timestamp)
+bool hearsClick(uint64_t timestamp)
 {
     const Moment when = momentOf(timestamp);
-    if (arrival.isIn(window) && when - arrival.when < shortRest)
+    if (when - arrival.when < shortRest)
         return false;
     last = {when, last.Other};
     return true;
 }
 
-bool hearsKey(HWND window, bool isLetter, uint64_t timestamp)
+bool hearsKey(bool isLetter, uint64_t timestamp)
 {
     const Moment when = momentOf(timestamp);
-    if (arrival.isIn(window) && when - arrival.when < arrival.rest) {
+    if (when - arrival.when < arrival.rest) {
         arrival.when = std::max(arrival.when, when);  // he types on
         arrival.rest = isLetter ? arrival.rest : shortRest;
         return false;

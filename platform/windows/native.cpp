@@ -146,9 +146,8 @@ bool Native::event(QEvent* event)
 {
     if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonRelease) {
         static bool isHeard = true;  // the press, and so its release
-        const QPoint at = static_cast<QMouseEvent*>(event)->globalPosition().toPoint();
         if (event->type() == QEvent::MouseButtonPress)
-            isHeard = hearsClick(WindowFromPoint(pointOf(at)), static_cast<QMouseEvent*>(event)->timestamp());
+            isHeard = hearsClick(static_cast<QMouseEvent*>(event)->timestamp());
         if (!isHeard)
             return true;
     }
@@ -159,7 +158,7 @@ bool Native::event(QEvent* event)
         const bool isLetter = !isCommand && (key <= Qt::Key_ydiaeresis || key == Qt::Key_unknown);
         // The first half of Alt+F4 is no answer to what the program does.
         const bool isHalf = key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock;
-        if (!isHalf && !hearsKey(GetFocus(), isLetter, pressed.timestamp()))
+        if (!isHalf && !hearsKey(isLetter, pressed.timestamp()))
             return true;
     }
     if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::KeyPress) {
@@ -256,7 +255,7 @@ bool Native::event(QEvent* event)
     case QEvent::InputMethod: {
         const std::u16string text = static_cast<QInputMethodEvent*>(event)->commitString().toStdU16String();
         event->accept();
-        if (text.empty() || !hearsKey(GetFocus(), true))
+        if (text.empty() || !hearsKey(true))
             return true;
         for (const char c : InCodePage(text))
             PostInput({.top = top, .message = WM_CHAR, .characters = std::string(1, c), .screen = {}});

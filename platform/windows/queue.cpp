@@ -2,7 +2,6 @@
 // events, and waiting for them. No program code runs inside its event handlers.
 
 #include "platform/endrequest.h"
-#include "platform/inner/clipboard.h"
 #include "platform/inner/look.h"
 #include "platform/inner/native.h"
 #include "platform/inner/scroll.h"
@@ -110,7 +109,6 @@ void StartQt(int& argc, char** argv)
         followFrames();
         hearEndRequests(*application);
     }
-    countCopies();
     dispatcher = QAbstractEventDispatcher::instance();
     uiThread = threadNumber();
     queueOfThread();

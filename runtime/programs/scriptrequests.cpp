@@ -107,7 +107,7 @@ TimerTurn runTimerRequest(const char* text)
     if (!text || !takesRequests(state.aboutDialog))
         return TimerTurn::Refused;
     const OnBehalf whose(OnBehalf::OfBook);
-    const AnsweringUser byItself(currentViewer(), Cause::Time);
+    const AnsweringUser byItself(Cause::Time);
     const uint32_t boxes = errorBoxesShown;
     RunExecuteRequest(0, text);
     return errorBoxesShown == boxes ? TimerTurn::Done : TimerTurn::ShowedError;

@@ -28,8 +28,8 @@ enum class ViewerMode : uint16_t { None = 0, Reader = 100 };
 
 // A script that fails ends the event; its error has been reset.
 uint16_t PageMouseDispatch(VIEWER& viewer, uint32_t code, WPARAM wParam = 0, LPARAM lParam = 0);
-// He has clicked or pressed a key on its page, or chosen in its menu.
-void noteWishOfUser(const VIEWER& viewer);
+// He has clicked or pressed a key on a page, or chosen in a menu.
+void noteWishOfUser();
 
 // What has scripts run. Program: it goes on with what it was doing, as when a click elsewhere has him leave a field.
 enum class Cause { User, Time, Program };
@@ -37,23 +37,19 @@ enum class Cause { User, Time, Program };
 // Lives while scripts answer that; or, if it wasn't his act, while they run though others wait that answer one.
 class AnsweringUser {
 public:
-    explicit AnsweringUser(const VIEWER& viewer, Cause cause = Cause::User);
-    ~AnsweringUser() { isNow_ = goesOn_; }
-    AnsweringUser(const AnsweringUser&) = delete;
-    AnsweringUser& operator=(const AnsweringUser&) = delete;
+    explicit AnsweringUser(Cause cause = Cause::User)
+        : now_(isNow_, cause == Cause::User),
+          byItself_(runsByItself_, cause == Cause::Program ? runsByItself_ : cause == Cause::Time)
+    {
+    }
 
     static bool isNow() { return isNow_; }
-    // What was on the clipboard when he did it.
-    static uint32_t clipboard() { return clipboardThen_; }
     // Scripts run that answer nothing.
     static bool runsByItself() { return runsByItself_; }
 
 private:
     static inline bool isNow_ = false, runsByItself_ = false;
-    static inline uint32_t clipboardThen_ = 0;
-    const bool goesOn_;
-    const Replaced<bool> byItself_;
-    const Replaced<uint32_t> clipboard_;
+    const Replaced<bool> now_, byItself_;
 };
 
 // The next message is a move, so that what lies under a resting pointer is found anew.

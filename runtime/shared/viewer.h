@@ -121,7 +121,7 @@ struct VIEWER {
 
     // What it shows. The references are counted.
     VALUE viewerRef = noValue, bookRef = noValue, pageRef = noValue, bkgndRef = noValue;
-    std::string server;                         // from which that book came; "": it is the user's own
+    std::string server;                         // ""
     uint16_t pageIndex = 0;                     // from 0
     uint32_t pageQuery = 0, bkgndQuery = 0;     // their ids
     int32_t pageWidthPx = 0, pageHeightPx = 0;  // at magnification 1
@@ -165,7 +165,6 @@ struct VIEWER {
     bool failedAuthorPassword = false;
     bool captureFlag = false;  // holds the mouse for a script
     bool shownModal = false;
-    bool hasComeSoon = false;  // as modal, after the last window that the user has closed
     uint16_t modalMode = 0;
     HICON hIcon = 0, hIconBig = 0, hIconSmall = 0;
     MENUBAR* menuRec = nullptr;  // owned
@@ -213,7 +212,7 @@ enum ViewerFilter : uint16_t {
     ViewersClosed = 0x0400,
     ViewersCapturing = 0x0800,
     ViewersNotFailedPassword = 0x1000,
-    ViewersOfScript = 0x2000,  // a script from a URL reaches only those that show a page of its server
+    ViewersOfScript = 0,  // all
 };
 
 #pragma GCC visibility push(default)

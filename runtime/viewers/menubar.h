@@ -21,7 +21,6 @@ struct MENUITEMREC {
     std::string help;
     uint16_t symbol = 0;      // of the name among the messages, for a pop-up among the menus; 0: none
     bool unanswered = false;  // gray, since no script has an answer to the command
-    std::string server = {};  // whose page from a URL has added it; "": none
 };
 
 // From a key to a command. The key's upper byte tells what is held: 1 Alt, 2 Shift, 4 Ctrl.
@@ -83,8 +82,6 @@ uint16_t addMenuItem(MENUBAR& bar, std::string name, std::string help);
 bool AddPopupEntry(MENUBAR& bar, HMENU popup, std::string name, std::string help);
 // With its records and keys, and all that hangs below it.
 void deleteMenuEntry(MENUBAR& bar, MenuPlace place);
-// All that pages of that server have added. False: nothing.
-bool deleteMenuEntriesOf(MENUBAR& bar, const std::string& server);
 // Null when it has none.
 MENUITEMREC* findMenuItemRecord(MENUBAR& bar, MenuPlace place);
 bool hasHelpMenu(const MENUBAR& bar);

@@ -65,10 +65,6 @@ bool InsertInPlaceMenus(VIEWER& viewer, HMENU shared, ExitItem exitItem);
 void SetInPlaceMenu(VIEWER& viewer, HMENU shared);
 void RemoveInPlaceMenus(VIEWER& viewer, HMENU shared, ExitItem exitItem);
 
-// Who hears of a command that the user has chosen. By some he leaves a page from a URL, or saves what he likes: it has
-// no say in these.
-VALUE receiverOf(ScriptMessage command, VALUE object);
-
 #pragma GCC visibility pop
 
 }

@@ -36,9 +36,6 @@ int EnumWinsForOpen(BookEnumeration*, uint32_t id);
 void CloseBookViewers(VALUE book, VIEWER& keep);
 
 void ViewerShowActivate(VIEWER& viewer, ShowFrame how);
-// A page of another server comes into the window, or one of the user's own again. What he does there until he has seen
-// it wasn't meant for it.
-void letUserLookAt(const VIEWER& viewer);
 void HideViewersOnDeactivate(bool activated);
 // Shows them again when the last window has gone that had stayed: the user could come back to none.
 void KeepWayBack();

@@ -2,14 +2,10 @@
 
 #include <doctest/doctest.h>
 
-#include "platform/clipboard.h"
 #include "platform/inner/queue.h"
 #include "platform/input.h"
 #include "platform/module.h"
 #include "platform/test.h"
-
-#include <QClipboard>
-#include <QGuiApplication>
 
 #include <map>
 #include <sstream>
@@ -178,19 +174,6 @@ TEST_CASE("the second click is a double click only at the same place and soon")
         for (const uint32_t message : {WM_LBUTTONDOWN, WM_LBUTTONUP})
             PostInput({.message = message, .characters = {}, .screen = {215, 16}, .pressedAt = pressedAt});
     CHECK(w.run().find("double") == std::string::npos);
-}
-
-TEST_CASE("a key that was pressed before somebody copied doesn't mean that copy")
-{
-    Frames w;
-    SetActiveWindow(w.second);
-    QGuiApplication::clipboard()->setText("later");
-    TestKey('V', true);
-    w.run();
-    CHECK(GetClipboardNumberOfInput() != GetClipboardSequenceNumber());
-    TestKey('V', false);
-    w.run();
-    CHECK(GetClipboardNumberOfInput() == GetClipboardSequenceNumber());
 }
 
 TEST_CASE("a loop that holds the mouse sees all moves, and leaves other input waiting")

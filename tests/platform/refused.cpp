@@ -278,7 +278,7 @@ TEST_CASE("dead contexts, objects and bitmaps draw nothing and answer so")
         REFUSED(GetIconInfo(dead, &icon), 0),
         REFUSED(DestroyIcon(dead), 0),
         REFUSED(DestroyCursor(dead), 0),
-        REFUSED(ShowDragPicture(dead, 0, point, nullptr), 0),
+        REFUSED(ShowDragPicture(dead, 0, point), 0),
     };
     checkAll({context, pen, bitmap, 0x7FFFFFFFu}, ofObjects);
     DeleteDC(alive);

@@ -48,7 +48,7 @@ void tellListener(const CLIPNOTIFYREC& record, MediaCommand command, RequestStat
         return;
     const CurrentViewerKept before;
     SetCurrentViewer(viewer);
-    const AnsweringUser byItself(*viewer, Cause::Time);
+    const AnsweringUser byItself(Cause::Time);
     SCRIPTCALLREC call;
     ScriptSendNested(*record.notify, arguments, std::size(arguments), MessageHandle, ScriptMessage::MmNotify,
                      ScriptCallRecInit(&call));

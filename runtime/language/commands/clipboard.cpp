@@ -187,20 +187,8 @@ bool PasteFormat(uint16_t format)
     return true;
 }
 
-// What the user has copied since he wanted to paste isn't for a book that he doesn't trust, which may have waited for
-// it.
-bool mayPasteNow(const CommandCall& call)
+uint32_t PasteCommand(const CommandCall&)
 {
-    const bool isWishOfUser = OnBehalf::ofCommand(call.arguments) == OnBehalf::OfUser;
-    const bool isWhatHeMeant = AnsweringUser::clipboard() == GetClipboardSequenceNumber();
-    return isWhatHeMeant || !isWishOfUser || !isOfUntrustedBook(currentViewer().bookRef)
-        || refuse(ScriptError::ClipboardFailed);
-}
-
-uint32_t PasteCommand(const CommandCall& call)
-{
-    if (!mayPasteNow(call))
-        return 0;
     const ClipboardFormats& own = state.formats;
     std::vector<uint16_t> wanted{own.pageAndBackground, own.page, own.window, own.object,
                                  CF_METAFILEPICT,       CF_DIB,   CF_BITMAP,  objectDescriptorFormat()};
@@ -255,8 +243,6 @@ uint16_t askForFormat()
 
 uint32_t PasteSpecialCommand(const CommandCall& call)
 {
-    if (!mayPasteNow(call))
-        return 0;
     if (call.arguments.empty()) {
         const uint16_t chosen = askForFormat();
         return chosen && PasteFormat(chosen);

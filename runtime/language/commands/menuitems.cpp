@@ -23,13 +23,12 @@ uint32_t MenuItemSelectedCommand(const CommandCall& call)
     const CurrentViewerKept before;
     if (number != SYM_MISSING)
         SetCurrentViewer(&viewerOfCommand(command, currentViewer()));
-    const OnBehalf::Whose wish = OnBehalf::ofCommand(call.arguments);
-    const OnBehalf whose(wish);
+    const OnBehalf whose(OnBehalf::ofCommand(call.arguments));
     const Reference page(CdbRefVALUE(environment.currentPage));
     if (number != SYM_MISSING && isCommandOfText(command))
         currentViewer().leads++;  // to that text
     if (number != SYM_MISSING)
-        sendScriptMessage(wish == OnBehalf::OfUser ? receiverOf(command, *page) : *page, command);
+        sendScriptMessage(*page, command);
     else
         sendScriptMessageByName(*page, name.c_str());
     return !environment.severity;

@@ -4,7 +4,6 @@
 
 #include "runtime/machine/routines.h"
 #include "runtime/shared/environment.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/viewers/menus.h"
 

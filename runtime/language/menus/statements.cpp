@@ -6,8 +6,6 @@
 #include "pcode/routinecalls.h"
 #include "platform/menu.h"
 #include "runtime/shared/environment.h"
-#include "runtime/shared/reach.h"
-#include "runtime/shared/servers.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/viewers/menus.h"
 
@@ -64,8 +62,6 @@ void addMenu(Text help, uint16_t level, uint16_t wanted, VALUE path, Text name, 
         deleteMenuEntry(parent->bar, place);
         return fail(ScriptError::TooManyMenus);
     }
-    if (isScriptFromAfar())
-        parent->bar.popups[popup].server = parent->viewer.server;
     parent->changed();
 }
 
@@ -85,8 +81,6 @@ void addItem(Text help, uint16_t level, uint16_t wanted, VALUE path, Text name, 
                                     std::string(help.substr(0, longestMenuText)));
     if (!id)
         return fail(ScriptError::NoMemoryForMenu);
-    if (isScriptFromAfar())
-        parent->bar.items[id].server = parent->viewer.server;
 
     const bool appends = wanted == 0 || wanted > count;
     const bool beginsColumn = appends && count > 0 && count % itemsInColumn == 0;
@@ -96,14 +90,6 @@ void addItem(Text help, uint16_t level, uint16_t wanted, VALUE path, Text name, 
     parent->changed();
 }
 
-// In the menu of a viewer of others a page from a URL has just what it has added. Nothing else changes there, and its
-// script goes on.
-bool mayChange(const NamedMenu& parent, MenuPlace place)
-{
-    const MENUITEMREC* const record = findMenuItemRecord(parent.bar, place);
-    return mayScriptAsk(parent.viewer.viewerRef) || (record && record->server == parent.viewer.server);
-}
-
 using Finder = std::optional<MenuPlace> (NamedMenu::*)(Text) const;
 constexpr Finder item = &NamedMenu::item, popup = &NamedMenu::popup;
 
@@ -111,7 +97,7 @@ template<Finder find> void remove(uint16_t level, VALUE path, Text name)
 {
     const std::optional<NamedMenu> parent = findMenu(currentViewer(), level, path);
     const std::optional<MenuPlace> place = parent ? (*parent.*find)(name) : std::nullopt;
-    if (!place || !mayChange(*parent, *place))
+    if (!place)
         return;
     // It may be the one that is about to open.
     if (place->popup() && isEnteringMenu())
@@ -128,8 +114,6 @@ void removeSeparator(uint16_t level, VALUE path, uint16_t number)
     int seen = 0;
     for (MenuPlace place{parent->menu}; int(place.position) < GetMenuItemCount(place.menu); place.position++)
         if (place.flags() & MF_SEPARATOR && ++seen == number) {
-            if (!mayChange(*parent, place))
-                return;
             deleteMenuEntry(parent->bar, place);
             return parent->changed();
         }
@@ -140,7 +124,7 @@ template<Finder find, auto setter, uint32_t state> void setState(uint16_t level,
 {
     const std::optional<NamedMenu> parent = findMenu(currentViewer(), level, path);
     const std::optional<MenuPlace> place = parent ? (*parent.*find)(name) : std::nullopt;
-    if (place && mayChange(*parent, *place)) {
+    if (place) {
         setter(place->menu, place->position, MF_BYPOSITION | state);
         parent->changed();
     }
@@ -149,12 +133,7 @@ template<Finder find, auto setter, uint32_t state> void setState(uint16_t level,
 void restoreMenuBar(uint16_t level)
 {
     const std::optional<NamedMenu> named = findMenu(currentViewer(), level, emptyValue);
-    if (!named)
-        return;
-    const bool isRestored = mayScriptAsk(named->viewer.viewerRef)
-        ? RestoreMenuBar(named->bar)
-        : deleteMenuEntriesOf(named->bar, named->viewer.server);
-    if (isRestored && &named->bar == GetMenuBar(named->viewer))
+    if (named && RestoreMenuBar(named->bar) && &named->bar == GetMenuBar(named->viewer))
         ShowMenuBar(named->viewer);
 }
 

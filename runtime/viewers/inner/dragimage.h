@@ -19,9 +19,9 @@ public:
     bool isDefault() const { return cursor_ && !ownsCursor_; }
     HCURSOR cursor() const { return cursor_; }
 
-    // Of a picture, with its middle at that point of the screen. Only what lies in the room shows, if there is one.
-    void show(POINT screen, const RECT* room) const;
-    void move(POINT screen, const RECT* room) const;
+    // Of a picture, with its middle at that point of the screen.
+    void show(POINT screen) const;
+    void move(POINT screen) const;
 
 private:
     void takeIcon(HICON icon);

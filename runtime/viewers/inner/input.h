@@ -126,9 +126,6 @@ bool ClearPressedLook(VIEWER& viewer);
 
 // Dragging.
 
-// Whether a page that the user doesn't trust drags on while he is in a book of others. It would take what he types
-// there.
-bool isDragLeft();
 // Takes the events of a drag, and hands all others to runState.
 bool DragFilter(const InputEvent& event, VIEWER& viewer);
 // Unless it is followed in another one.

@@ -33,16 +33,13 @@ std::string nameOfCommand(uint16_t number);
 uint16_t ToggleCommandAlternate(uint16_t command);
 // For the number of an item or of one of the system's commands.
 bool IsMenuCommandEnabled(MENUBAR& bar, uint16_t command);
-// Whatever menus there are.
-bool isCommandPossible(ScriptMessage command);
 // Brings its state up to date first.
 bool isItemEnabled(MENUBAR& bar, std::optional<MenuPlace> item);
 
 struct ChosenItem {
     uint16_t symbol = 0;
     std::string captionName, commandName;
-    bool isKnown = false;     // the user knows what it does, whatever a book calls it
-    std::string server = {};  // whose page has added it
+    bool isKnown = false;  // the user knows what it does, whatever a book calls it
 };
 
 // Nothing: the item has gone since.

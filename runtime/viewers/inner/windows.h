@@ -58,10 +58,8 @@ std::optional<LRESULT> answerRegisteredMessage(const FrameMessage& message);
 std::optional<LRESULT> answerShellMessage(const FrameMessage& message, VIEWER& viewer);
 std::optional<LRESULT> answerFramePainting(const FrameMessage& message, VIEWER& viewer);
 
-// Whether the running script may put a window there. Laid over the user's own page, one from a URL would seem a
-// part of it.
-bool mayLieIn(HWND parent);
-constexpr SIZE leastToSee{120, 80};  // pixels
+// Of a window that the user must find again: in pixels.
+constexpr SIZE leastToSee{120, 80};
 
 // A notice that comes by window message is for the viewer that receives it.
 LRESULT answerStoreCallBack(const CallBackRequest& request, const VIEWER& viewer);

@@ -9,8 +9,7 @@
 #include "platform/input.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/messagebox.h"
-#include "runtime/shared/reach.h"
-#include "runtime/shared/visitsettings.h"
+#include "runtime/shared/state.h"
 #include "runtime/viewers/inner/input.h"
 
 namespace runtime {
@@ -55,21 +54,11 @@ std::optional<HCURSOR> load(VIEWER& viewer, CursorChoice choice)
     return environment.severity ? std::nullopt : std::optional(cursor);
 }
 
-HCURSOR handleOf(const ViewerCursor& cursor)
-{
-    return cursor.handle || cursor.customActive ? cursor.handle : LoadCursor(0, IDC_ARROW);
-}
-
-// What shows without anything above it. A picture that a page from a URL has chosen would point elsewhere in the user's
-// own window, so it is for the windows of that page alone.
+// What shows without anything above it.
 HCURSOR cursorFrom(const VIEWER& viewer)
 {
-    if (!viewer.cursor.customActive || !isOfUntrustedBook(viewer.pageRef))
-        return handleOf(viewer.cursor);
-    POINT pointer;
-    GetCursorPos(&pointer);
-    const VIEWER* const under = ViewerFromWindow(WindowFromPoint(pointer));
-    return under ? handleOf(under->cursor) : LoadCursor(0, IDC_ARROW);
+    const ViewerCursor& cursor = viewer.cursor;
+    return cursor.handle || cursor.customActive ? cursor.handle : LoadCursor(0, IDC_ARROW);
 }
 
 void store(VIEWER& viewer, CursorChoice choice, HCURSOR handle)
@@ -157,7 +146,7 @@ void SetViewerCustomCursor(VIEWER& viewer, CursorChoice choice)
 
 bool SetAllViewersCursor(CursorChoice choice)
 {
-    for (VIEWER& viewer : Viewers(ViewersOfScript)) {
+    for (VIEWER& viewer : Viewers()) {
         if (viewer.cursor.customActive && viewer.cursor.custom == choice)
             continue;
         const std::optional<HCURSOR> handle = load(viewer, choice);
@@ -174,11 +163,8 @@ void initViewerCursor(VIEWER& viewer)
     releaseViewerCursor(viewer);
     viewer.cursor.code = CursorCode::Arrow;
     viewer.cursor.handle = LoadCursor(0, IDC_ARROW);
-    const VIEWER& main = mainViewer();
-    if (serverOfBook(viewer.viewerRef) != main.server)
-        SetViewerCustomCursor(viewer, settingsOf(false).cursor);
-    else if (main.cursor.customActive)
-        SetViewerCustomCursor(viewer, main.cursor.custom);
+    if (const ViewerCursor& main = mainViewer().cursor; main.customActive)
+        SetViewerCustomCursor(viewer, main.custom);
 }
 
 void releaseViewerCursor(VIEWER& viewer)

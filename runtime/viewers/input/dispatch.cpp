@@ -9,7 +9,6 @@
 
 #include "base/model/store.h"
 #include "common/guards.h"
-#include "platform/clipboard.h"
 #include "platform/endrequest.h"
 #include "platform/input.h"
 #include "runtime/shared/endingscripts.h"
@@ -132,8 +131,8 @@ bool MouseStateDispatch(STATUS* status, const InputEvent& event, VIEWER& viewer)
 
     const Replaced innermost(currentStatus, status);
     if (isUsersWish(event))
-        noteWishOfUser(viewer);
-    const AnsweringUser answering(viewer, causeOf(event.code));
+        noteWishOfUser();
+    const AnsweringUser answering(causeOf(event.code));
     if (!releaseOf(event.code))
         return handleUpToLostRelease(event, viewer);
     PendingPress press{viewer, event.code};
@@ -150,14 +149,12 @@ bool MouseStateDispatch(STATUS* status, const InputEvent& event, VIEWER& viewer)
     return held;
 }
 
-// The user closes a window, goes on elsewhere, or ends all scripts of a page that he doesn't trust.
-bool wantsEnd(const VIEWER& viewer)
+// The user closes a window, or ends all scripts of a guest's.
+bool wantsEnd()
 {
     if (MSG command; PeekMessage(&command, 0, WM_SYSCOMMAND, WM_SYSCOMMAND, PM_NOREMOVE))
         return true;
-    if (isDragLeft())
-        return true;
-    if (!isOfUntrustedBook(viewer.pageRef) || !UserWantsBreak())
+    if (!environment.isGuests || !UserWantsBreak())
         return false;
     stopUntrustedScripts();
     return true;
@@ -172,7 +169,7 @@ std::optional<InputEvent> nextEvent(VIEWER& viewer)
     bool found = false;
     while (!found) {
         // Only a drag goes on without a button.
-        if (!left && !right && wantsEnd(viewer))
+        if (!left && !right && wantsEnd())
             return InputEvent{WM_KEYDOWN, VK_ESCAPE, 0};
         endScriptLocks();
         found = !viewer.closed && TrackPeekMessage(&message, viewer);
@@ -192,24 +189,11 @@ std::optional<InputEvent> nextEvent(VIEWER& viewer)
 
 }
 
-void noteWishOfUser(const VIEWER& viewer)
+void noteWishOfUser()
 {
-    // In a book of his own he asks for nothing more of a page from a URL.
-    if (!isOfUntrustedBook(viewer.bookRef))
-        return;
     ForgetClosedWindows();
     ForgetClosing();
     noteActOnVisit();
-}
-
-// A script that has shown a window, and waited for the answer there, goes on with that. Once the user has worked in a
-// book of his own, whatever still runs answered something before.
-AnsweringUser::AnsweringUser(const VIEWER& viewer, Cause cause)
-    : goesOn_(isNow_ && (cause != Cause::User || isOfUntrustedBook(viewer.bookRef))),
-      byItself_(runsByItself_, cause == Cause::Program ? runsByItself_ : cause == Cause::Time),
-      clipboard_(clipboardThen_, cause == Cause::User ? GetClipboardNumberOfInput() : clipboardThen_)
-{
-    isNow_ = cause == Cause::User;
 }
 
 uint16_t PageMouseDispatch(VIEWER& viewer, uint32_t code, WPARAM wParam, LPARAM lParam)

@@ -13,7 +13,6 @@
 #include "pcode/routinecalls.h"
 #include "platform/input.h"
 #include "runtime/shared/needs.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/inner/dragimage.h"
 
@@ -67,18 +66,14 @@ void showImage(Drag& drag, POINT screen)
     const DragImage* const picture = image.isPicture() ? &image
         : image.isDefault() && other.isPicture()       ? &other
                                                        : nullptr;
-    // One of a page that the user doesn't trust must not lie over titles and other windows.
-    RECT page;
-    const bool isConfined = isOfUntrustedBook(*drag.source) && GetWindowRect(drag.viewer->hwndClient, &page);
-    const RECT* const room = isConfined ? &page : nullptr;
     ChangePushedCursor(image.cursor());
     const DragImage* const before = std::exchange(drag.picture, picture);
     if (!picture)
         HideDragPicture();
     else if (picture == before)
-        picture->move(screen, room);
+        picture->move(screen);
     else
-        picture->show(screen, room);
+        picture->show(screen);
 }
 
 void hideImage(Drag& drag)
@@ -214,7 +209,7 @@ void move(Drag& drag, POINT screen, VIEWER& viewer)
     if (drag.confine) {
         const POINT inside = nearestIn(*drag.confine, screen);
         // From a page that he doesn't trust the user must get away.
-        const bool holdsPointer = GetKeyState(VK_LBUTTON) < 0 || !isOfUntrustedBook(*drag.source);
+        const bool holdsPointer = GetKeyState(VK_LBUTTON) < 0 || !environment.isGuests;
         // On a magnified page the event's point is rounded, and the pointer may be where it should be.
         POINT pointer;
         GetCursorPos(&pointer);
@@ -298,14 +293,6 @@ void DragCommand(VALUE rectangle, uint16_t silent, VALUE object)
 }
 
 BUILTIN(Drag, DragCommand)
-
-bool isDragLeft()
-{
-    if (!current || !isOfUntrustedBook(*current->source))
-        return false;
-    const VIEWER* const typedIn = ViewerFromWindow(GetFocus());
-    return typedIn && serverOfBook(typedIn->pageRef) != serverOfBook(*current->source);
-}
 
 bool DragFilter(const InputEvent& event, VIEWER& viewer)
 {

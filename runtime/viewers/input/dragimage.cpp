@@ -63,12 +63,9 @@ DragImage::~DragImage()
     DeleteObject(shape_);
 }
 
-void DragImage::show(POINT screen, const RECT* room) const
-{
-    ShowDragPicture(picture_, shape_, cornerFor(screen), room);
-}
+void DragImage::show(POINT screen) const { ShowDragPicture(picture_, shape_, cornerFor(screen)); }
 
-void DragImage::move(POINT screen, const RECT* room) const { MoveDragPicture(cornerFor(screen), room); }
+void DragImage::move(POINT screen) const { MoveDragPicture(cornerFor(screen)); }
 
 void DragImage::takeIcon(HICON icon)
 {

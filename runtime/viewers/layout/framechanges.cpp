@@ -77,7 +77,7 @@ bool waitsToShow(const VIEWER& viewer) { return viewer.pending.visibility && vie
 bool hasTitle(const VIEWER& viewer) { return viewer.viewerType != ViewerType::Child || !GetParent(viewer.hwndFrame); }
 
 // Without the main window the user could neither go on nor end the reader, nor find the book once he works elsewhere.
-bool mustStay(const VIEWER& viewer) { return isMainViewer(viewer) && isOfUntrustedBook(viewer.viewerRef); }
+bool mustStay(const VIEWER& viewer) { return environment.isGuests && isMainViewer(viewer); }
 
 // With it go the windows that it owns. The user would look in vain for what keeps him from the others.
 bool mayMinimize(const VIEWER& viewer)
@@ -139,20 +139,14 @@ void SetViewerGeometry(VIEWER& viewer, std::optional<POINT> position, std::optio
         UpdateOtherViewers(updateAll ? nullptr : &viewer);
 }
 
-bool mayLieIn(HWND parent)
-{
-    return !parent || isWindowFor(OnBehalf::OfBook, parent) || pcode::mayReach(pcode::Reach::Outside);
-}
-
 bool SetViewerParent(VIEWER& viewer, HWND parent)
 {
     viewer.pending.parent.reset();
     if (parent && !IsWindow(parent))
         return failScript(SeverityNumber, ScriptError::NotAWindowHandle, parent);
-    if (!mayLieIn(parent))
+    if (parent && !ViewerFromWindow(parent) && !pcode::mayReach(pcode::Reach::Outside))
         return false;
-    const bool losesItsName = !parent && isChildFrame(viewer) && isOfUntrustedBook(viewer.viewerRef);
-    if (mustStay(viewer) || losesItsName)
+    if (mustStay(viewer))
         return true;
     if (liesUnder(parent, viewer.hwndFrame)) {
         raiseError(SeverityNumber, ScriptError::CircularParentWindow);

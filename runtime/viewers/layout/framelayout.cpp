@@ -6,9 +6,6 @@
 
 #include "pcode/property.h"
 #include "platform/monitor.h"
-#include "runtime/shared/mouse.h"
-#include "runtime/shared/reach.h"
-#include "runtime/shared/servers.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/framestyles.h"

@@ -11,8 +11,6 @@
 #include "pcode/property.h"
 #include "platform/input.h"
 #include "runtime/shared/environment.h"
-#include "runtime/shared/reach.h"
-#include "runtime/shared/servers.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/layout.h"
@@ -133,9 +131,6 @@ bool ViewerSend(ARG* out, VALUE object, ViewerOperation operation)
 
 void viewerSettingChanged(VIEWER& viewer, ViewerChange change, ARG value)
 {
-    // The window of another server's page follows at its next opening.
-    if (!mayScriptAsk(viewer.pageRef))
-        return;
     STATUS status;
     switch (change) {
     case ViewerChange::Frame:
@@ -148,8 +143,8 @@ void viewerSettingChanged(VIEWER& viewer, ViewerChange change, ARG value)
         alwaysReaderChanged(viewer, value != 0);
         break;
     case ViewerChange::AlwaysOnTop:
-        SetWindowPos(viewer.hwndFrame, value && !isOfUntrustedBook(viewer.viewerRef) ? HWND_TOPMOST : HWND_NOTOPMOST, 0,
-                     0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
+        SetWindowPos(viewer.hwndFrame, value && !environment.isGuests ? HWND_TOPMOST : HWND_NOTOPMOST, 0, 0, 0, 0,
+                     SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
         break;
     case ViewerChange::Tile:
         SetViewerTileSide(viewer, ViewerTile(value), 0);

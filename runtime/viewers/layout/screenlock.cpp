@@ -9,7 +9,6 @@
 #include "base/model/store.h"
 #include "common/guards.h"
 #include "platform/input.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/geometry.h"

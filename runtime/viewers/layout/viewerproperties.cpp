@@ -11,10 +11,8 @@
 #include "platform/input.h"
 #include "platform/process.h"
 #include "runtime/shared/environment.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
-#include "runtime/shared/visit.h"
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/layout.h"
 #include "runtime/viewers/needs.h"
@@ -53,16 +51,11 @@ SIZE clientSizeOnPage(VIEWER& viewer)
     return {CXTtoPXT(pixels.cx), CYTtoPYT(pixels.cy)};
 }
 
-// From a page that he doesn't trust the user must get away, also into another program. A window of its book could
-// follow him there, and take the next click.
+// From a page that he doesn't trust the user must get away, also into another program.
 bool isPointerForScript(POINT screen)
 {
-    const OnBehalf::Whose script = OnBehalf::OfBook;
     // To others it makes no difference, and the desktop takes its time to answer.
-    if (isWindowFor(script, 0))
-        return true;
-    const HWND window = WindowFromPoint(screen);
-    return isWindowFor(script, IsClientWindow(window) ? window : 0) && !IsUserElsewhere();
+    return !environment.isGuests || (IsClientWindow(WindowFromPoint(screen)) && !IsUserElsewhere());
 }
 
 POINT pointerForScript(const VIEWER& viewer)
@@ -184,21 +177,12 @@ bool setCurrentPage(VIEWER& viewer, VALUE page)
     return ViewerGoToObject(page, viewer);
 }
 
-// As the user had his window before a book from a URL changed it: no menu sets it back.
-std::optional<uint16_t> magnificationOfUser;
-const EndOfVisit comesBack([] {
-    if (const auto before = std::exchange(magnificationOfUser, {}); before && mainViewer().instance)
-        SetViewerMagnification(mainViewer(), *before, std::nullopt);
-});
-
 bool setMagnification(VIEWER& viewer, uint32_t value, POINT centre)
 {
     constexpr uint16_t most = 16;
     const uint16_t power = LOWORD(value);
     if (!std::has_single_bit(power) || power > most)
         return failScript(SeverityNumber, ScriptError::BadMagnification);
-    if (isMainViewer(viewer) && isScriptFromAfar() && !magnificationOfUser)
-        magnificationOfUser = viewer.magnification;
     SetViewerMagnification(viewer, power, value & keepsCentre ? std::nullopt : std::optional(centre));
     return true;
 }
@@ -225,7 +209,7 @@ void movePointer(const VIEWER& viewer, POINT page)
 {
     POINT now;
     GetCursorPos(&now);
-    if (!isWindowFor(OnBehalf::OfBook, 0) && isMovedByUser(now, GetTickCount()))
+    if (environment.isGuests && isMovedByUser(now, GetTickCount()))
         return;
     POINT point = clientPointOf(viewer, page);
     ClientToScreen(viewer.hwndClient, &point);
@@ -278,9 +262,6 @@ std::optional<bool> set(VIEWER& viewer, Property property, ARG value, ARG flags)
     case Property::Visible:
         return setVisible(viewer, value != 0, flags & (showWithoutActivating | showFromMainViewer));
     case Property::Enabled:
-        // The user could neither close it nor type on in his notes within it.
-        if (!value && isForScriptFromAfar())
-            break;
         EnableWindow(viewer.hwndFrame, value != 0);
         // A disabled child leaves the keys to the window that it lies in.
         if (!GetFocus())
@@ -292,9 +273,6 @@ std::optional<bool> set(VIEWER& viewer, Property property, ARG value, ARG flags)
     case Property::ParentHandle32:
         return SetViewerParent(viewer, HWND(value));
     case Property::State:
-        // A window that comes back or fills the screen may get the keys that the user types elsewhere.
-        if (viewer.wasShown && !isWindowFor(OnBehalf::OfBook, GetFocus()))
-            break;
         return SetViewerState(viewer, ViewerState(value), true);
     case Property::ModalMode:
         return showModal(viewer, uint16_t(value));

@@ -47,23 +47,14 @@ void sendToPreview(uint16_t command)
     SendMessage(mainViewer().hwndFrame, WM_COMMAND, MAKELONG(command, byKey), 0);
 }
 
-// A letter that the user types into his own book could stand for whatever a server likes.
-bool isForPageOfMain(HWND window)
-{
-    const std::string& main = mainViewer().server;
-    const VIEWER* const viewer = ViewerFromWindow(window);
-    return !viewer || main.empty() || viewer->server == main;
-}
-
-// Without menus, whatever is possible may be done.
-bool TranslateRuntimeAccelerator(MENUBAR* menus, const AccelTable& table, const MSG& key)
+bool TranslateRuntimeAccelerator(MENUBAR& menus, const AccelTable& table, const MSG& key)
 {
     const std::optional<uint16_t> command = FindAccelEntry(table, key);
-    if (!command || !(menus ? IsMenuCommandEnabled(*menus, *command) : isCommandPossible(ScriptMessage{*command})))
+    if (!command || !IsMenuCommandEnabled(menus, *command))
         return false;
     if (state.previewed)
         sendToPreview(*command);
-    else if (auto chosen = chosenIn(menus, *command)) {
+    else if (auto chosen = chosenIn(&menus, *command)) {
         chosen->captionName.clear();
         // Whoever presses the key has not read it.
         if (isMenuItemId(*command))
@@ -78,13 +69,10 @@ bool TranslateRuntimeAccelerator(MENUBAR* menus, const AccelTable& table, const 
 bool translateMainAccelerators(const MSG& key)
 {
     MENUBAR* const bar = GetMenuBar(mainViewer());
-    // Those of a page from a URL have no say in the user's own book.
-    MENUBAR* const menus = isForPageOfMain(key.hwnd) ? bar : nullptr;
     // Beside a modal viewer the menus rest, but he edits there as anywhere.
     return bar
-        && (TranslateRuntimeAccelerator(menus, editKeys, key)
-            || (IsWindowEnabled(mainViewer().hwndFrame)
-                && TranslateRuntimeAccelerator(menus, menus ? menus->keys : knownKeys, key)));
+        && (TranslateRuntimeAccelerator(*bar, editKeys, key)
+            || (IsWindowEnabled(mainViewer().hwndFrame) && TranslateRuntimeAccelerator(*bar, bar->keys, key)));
 }
 
 std::optional<ScriptMessage> editCommandOfKey(const MSG& key)
@@ -95,8 +83,7 @@ std::optional<ScriptMessage> editCommandOfKey(const MSG& key)
     if (const std::optional<uint16_t> command = FindAccelEntry(editKeys, key))
         return ScriptMessage{*command};
     const MENUBAR* const bar = mainViewer().menuRec;
-    const std::optional<uint16_t> id =
-        bar ? FindAccelEntry(mainViewer().server.empty() ? bar->keys : knownKeys, key) : std::nullopt;
+    const std::optional<uint16_t> id = bar ? FindAccelEntry(bar->keys, key) : std::nullopt;
     if (!id)
         return std::nullopt;
     const ScriptMessage command{isMenuItemId(*id) ? bar->items.at(*id).symbol : *id};

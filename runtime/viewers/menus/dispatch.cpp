@@ -40,13 +40,6 @@ bool saysOnly(std::string_view caption, const std::string& command)
     return !isSpacedOut && lstrcmpi(read, command) == 0;
 }
 
-// A book may call an item what it likes, send away what is pasted into it, and get all rights by being saved. Unless
-// the user trusts it, a command is his wish only when the item says it. Nothing: it is.
-std::optional<OnBehalf::Whose> whoseWish(const ChosenItem& chosen)
-{
-    return environment.isGuests && !chosen.isKnown ? std::optional(OnBehalf::OfBook) : std::nullopt;
-}
-
 bool offersHelp(MENUBAR* bar)
 {
     return bar && isItemEnabled(*bar, findMenuItemOfCommand(*bar, ScriptMessage::Contents));
@@ -68,30 +61,21 @@ std::optional<ChosenItem> chosenIn(MENUBAR* bar, uint16_t id)
     const MENUITEMREC* const record = place ? findMenuItemRecord(*bar, *place) : nullptr;
     if (!record)
         return {};
-    return ChosenItem{record->symbol, MakeMenuItemName(place->caption()), record->name, false, record->server};
-}
-
-VALUE receiverOf(ScriptMessage command, VALUE object)
-{
-    const bool isUsersAlone = size_t(command) < behaviours.size() && behaviours[size_t(command)].isUsersAlone;
-    return isUsersAlone && isOfBookFromAfar(object) ? noValue : object;
+    return ChosenItem{record->symbol, MakeMenuItemName(place->caption()), record->name};
 }
 
 void tellItemSelected(VIEWER& viewer, VALUE object, const ChosenItem& chosen)
 {
     const Replaced fromOutside(environment.idleLevel, environment.frame);
     const HeapSection kept(environment.heap);
-    noteWishOfUser(viewer);
-    const AnsweringUser answering(viewer);
+    noteWishOfUser();
+    const AnsweringUser answering;
     const KeysKept keys(viewer);
-    // Its name was not meant for a viewer of others, which could take it for one of theirs.
-    if (!chosen.server.empty() && object != noValue && serverOfBook(object) != chosen.server)
-        object = viewer.pageRef;
+    // A guest's book may call an item what it likes, send away what is pasted into it, and get all rights by being
+    // saved. There a command is the user's wish only when the item says it.
     std::optional<OnBehalf> whose;
-    if (const auto other = whoseWish(chosen))
-        whose.emplace(*other);
-    else
-        object = receiverOf(ScriptMessage{chosen.symbol}, object);
+    if (environment.isGuests && !chosen.isKnown)
+        whose.emplace(OnBehalf::OfBook);
     if (VALUE names[2]; newString(&environment, &names[0], chosen.captionName)
         && newString(&environment, &names[1], std::string_view(chosen.commandName).substr(0, longestCommandName)))
         ViewerSendToObject(ScriptMessage::MenuItemSelected, names, object, viewer);

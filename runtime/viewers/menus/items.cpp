@@ -134,18 +134,6 @@ void deleteMenuEntry(MENUBAR& bar, MenuPlace place)
     DeleteMenu(place.menu, place.position, MF_BYPOSITION);
 }
 
-bool deleteMenuEntriesOf(MENUBAR& bar, const std::string& server)
-{
-    const auto isItsOwn = [&](MenuPlace place) {
-        const MENUITEMREC* const record = findMenuItemRecord(bar, place);
-        return record && record->server == server;
-    };
-    bool isAny = false;
-    for (; const auto place = findPlace(bar.menu, Depth::AllBelow, isItsOwn); isAny = true)
-        deleteMenuEntry(bar, *place);
-    return isAny;
-}
-
 MENUITEMREC* findMenuItemRecord(MENUBAR& bar, MenuPlace place)
 {
     const auto recordIn = [](auto& records, auto key) {

@@ -340,12 +340,6 @@ bool IsMenuCommandEnabled(MENUBAR& bar, uint16_t command)
     return isItemEnabled(bar, alternate ? alternate : findMenuItemOfCommand(bar, ScriptMessage{command}));
 }
 
-bool isCommandPossible(ScriptMessage command)
-{
-    const std::optional<ItemState> now = stateOf(command, true);
-    return !state.previewed && (!now || now->enabled);
-}
-
 void UpdateMenuItemState(MENUBAR& bar, MenuPlace item)
 {
     MENUITEMREC* const record = findMenuItemRecord(bar, item);

@@ -4,8 +4,6 @@
 #include "runtime/viewers/menus.h"
 
 #include "platform/menu.h"
-#include "runtime/shared/reach.h"
-#include "runtime/shared/servers.h"
 #include "runtime/shared/state.h"
 #include "runtime/viewers/inner/menus.h"
 #include "runtime/viewers/viewerwindows.h"
@@ -42,10 +40,8 @@ void ShowMenuBar(VIEWER& viewer)
 
 void SetMenuBarVisible(VIEWER& viewer, bool show)
 {
-    // In a viewer of others it would stay so when the page from a URL has gone.
-    if (MENUBAR* const bar = GetMenuBar(viewer); bar && mayScriptAsk(viewer.viewerRef)) {
+    if (MENUBAR* const bar = GetMenuBar(viewer))
         bar->hidden = !show;
-    }
     ShowMenuBar(viewer);
 }
 

@@ -4,7 +4,6 @@
 #include "runtime/viewers/viewerwindows.h"
 
 #include "platform/input.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/viewers/inner/windows.h"
 #include "runtime/viewers/viewerprops.h"
@@ -18,16 +17,6 @@ namespace {
 
 HWND capturedBefore = 0;
 int retries = 0;
-
-// Which shows the window, or for whose page it has come up.
-const VIEWER* viewerOf(HWND window)
-{
-    const VIEWER* const viewer = ViewerFromWindow(window);
-    if (viewer || !window)
-        return viewer;
-    const HWND frame = HWND(GetProp(window, shownForFrame));
-    return viewerOf(frame ? frame : GetParent(window));
-}
 
 void handCaptureBack()
 {

@@ -7,6 +7,7 @@
 #include "util/plugin.h"
 
 namespace runtime {
+
 LRESULT DownloadNotifyWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM lParam)
 {
     FrameMessage message{window, number, wParam, lParam};

@@ -17,7 +17,6 @@
 #include "platform/menu.h"
 #include "runtime/shared/endingscripts.h"
 #include "runtime/shared/environment.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/framestyles.h"
@@ -403,7 +402,6 @@ void focusPageWindow(const VIEWER& viewer)
 
 void letUserTypeIn(HWND window)
 {
-    const OnBehalf user(OnBehalf::OfUser);
     if (IsWindowVisible(window))
         SetFocus(window);
 }

@@ -9,9 +9,7 @@
 #include "platform/input.h"
 #include "runtime/machine/bridge.h"
 #include "runtime/shared/needs.h"
-#include "runtime/shared/servers.h"
 #include "runtime/shared/state.h"
-#include "runtime/shared/visitsettings.h"
 #include "runtime/viewers/inner/input.h"
 #include "runtime/viewers/inner/windows.h"
 #include "runtime/viewers/viewerprops.h"
@@ -37,7 +35,7 @@ bool passes(const VIEWER& viewer, uint16_t filter)
         && unless(ViewersWithTiles, !viewer.tiling.tiles.empty())
         && unless(ViewersHiddenByDeactivate, viewer.hiddenByDeactivate) && unless(ViewersNotLocked, !viewer.lockScreen)
         && unless(ViewersToUnlock, viewer.lockScreen || !viewer.upToDate)
-        && unless(ViewersCapturing, viewer.captureFlag) && unless(ViewersOfScript, mayScriptAsk(viewer.pageRef));
+        && unless(ViewersCapturing, viewer.captureFlag);
 }
 
 void release(VIEWER* viewer)
@@ -68,7 +66,6 @@ int SetCurrentViewer(VIEWER* viewer)
     environment.currentBackground = current->bkgndRef;
     environment.currentPage = current->pageRef;
     environment.currentViewer = environment.targetWindow = current->viewerRef;
-    giveTurnTo(CdbIsBookRemote(current->pageRef));
     if (current != before && current->caret.hasExtent() && GetFocus() == current->hwndClient)
         restoreCaret(*current);
     return 1;
@@ -76,13 +73,9 @@ int SetCurrentViewer(VIEWER* viewer)
 
 int SetCurrentViewerByVALUE(VALUE viewer)
 {
-    VIEWER* const open = ViewerFromVALUE(viewer);
-    if (!open)
-        raiseError(SeverityValue, ScriptError::WindowNotOpen, viewer);
-    else if (mayScriptAsk(open->pageRef))
+    if (VIEWER* const open = ViewerFromVALUE(viewer))
         return SetCurrentViewer(open);
-    else
-        raiseError(SeverityNumber, ScriptError::NotForRemoteBook);
+    raiseError(SeverityValue, ScriptError::WindowNotOpen, viewer);
     return 0;
 }
 

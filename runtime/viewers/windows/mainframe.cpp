@@ -92,7 +92,7 @@ LRESULT answerSession(bool isAsked, bool ends)
     }
     // He may be typing, which answers no question, or may not be there to answer.
     const KeepsUnsaved untilAnswered;
-    const AnsweringUser byItself(mainViewer(), Cause::Time);
+    const AnsweringUser byItself(Cause::Time);
     if (isAsked)
         return mayEndSession();
     QueryExitRuntime(ExitReason::EndOfSession);

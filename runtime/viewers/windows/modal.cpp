@@ -62,7 +62,6 @@ void runWhileShown(VIEWER& viewer)
 {
     const Replaced waitsHere(environment.idleLevel, environment.frame);
     const Replaced modal(viewer.shownModal, true);
-    const Replaced next(viewer.hasComeSoon, WindowsClosedInARow() > 0);
     forgetPendingPresses();
     const bool isUntrusted = isScriptUntrusted();
     const AtExit goesOn([outer = isUntrustedWaiting.exchange(isUntrusted)] { isUntrustedWaiting = outer; });

@@ -128,7 +128,7 @@ void objectEvent(const VIEWER& viewer, const ObjectEvent& event)
     // What he chooses in a list that has dropped down doesn't come by way of the page.
     std::optional<AnsweringUser> answering;
     if (message == ScriptMessage::SelectChange && !scriptRuns())
-        answering.emplace(viewer);
+        answering.emplace();
     // Later: the store is still looking for the mnemonic.
     if (message == ScriptMessage::KeyMnemonic) {
         Reference object(CdbRefVALUE(event.object));

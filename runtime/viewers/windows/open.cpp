@@ -16,7 +16,6 @@
 #include "runtime/shared/errorbox.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/patience.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/geometry.h"
@@ -98,7 +97,7 @@ VIEWER* makeFrame(VALUE viewerObject, const Settings& settings, const VIEWER& pa
     WindowStyles styles =
         ComputeViewerStyles(settings.style, settings.defaultType, settings.borderStyle, settings.captionBar, false);
     styles.style |= WS_CLIPCHILDREN | WS_CLIPSIBLINGS;
-    if (settings.alwaysOnTop && !isOfUntrustedBook(viewerObject))
+    if (settings.alwaysOnTop && !environment.isGuests)
         styles.extended |= WS_EX_TOPMOST;
     if (settings.defaultState == ViewerState::Maximized)
         styles.style |= WS_MAXIMIZE;
@@ -149,7 +148,7 @@ bool showFirstPage(VIEWER& viewer, const Settings& settings)
 HWND open(VALUE viewerObject, VIEWER& parent)
 {
     Settings settings;
-    if (!settings.read(viewerObject) || (settings.defaultType == ViewerType::Child && !mayLieIn(parent.hwndFrame)))
+    if (!settings.read(viewerObject))
         return 0;
     VIEWER* const viewer = makeFrame(viewerObject, settings, parent.closed ? mainViewer() : parent);
     if (!viewer)

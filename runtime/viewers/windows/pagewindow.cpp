@@ -9,7 +9,6 @@
 #include "platform/transfer.h"
 #include "platform/wheel.h"
 #include "runtime/shared/environment.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/inner/input.h"
@@ -41,9 +40,6 @@ void gainFocus(VIEWER& viewer, HWND from)
         SetWindowPos(viewer.hwndFrame, HWND_TOP, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
     if (state.quitting || from == client || viewer.closing)
         return;
-    // His own book has given it the keys.
-    if (!viewer.server.empty() && scriptRuns() && isScriptTrusted())
-        letUserLookAt(viewer);
     PageMouseDispatch(viewer, MouseActivate);
 
     if (VIEWER* const before = lastActiveViewer(); before != &viewer && !viewer.closed) {
@@ -123,10 +119,6 @@ std::optional<LRESULT> answerInput(const FrameMessage& message, VIEWER& viewer)
 {
     const auto [window, number, wParam, lParam] = message;
     POINT point = pointIn(lParam);
-    // A script may be reading these messages, and what he does in his own book isn't its doing.
-    std::optional<OnBehalf> user;
-    if (!isOfUntrustedBook(viewer.pageRef))
-        user.emplace(OnBehalf::OfUser);
     switch (number) {
     case WM_KEYDOWN:
     case WM_KEYUP:

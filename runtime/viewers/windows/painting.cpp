@@ -12,7 +12,6 @@
 #include "platform/image.h"
 #include "platform/input.h"
 #include "runtime/shared/messagebox.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/viewers/inner/windows.h"
 #include "runtime/viewers/offscreen.h"

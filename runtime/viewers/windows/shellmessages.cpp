@@ -139,7 +139,7 @@ std::optional<LRESULT> answerShellMessage(const FrameMessage& message, VIEWER& v
     case ShellClickObject: {
         const CurrentViewerKept ofScript;  // which may be running in another one
         SetCurrentViewer(&viewer);
-        const AnsweringUser answering(viewer);
+        const AnsweringUser answering;
         const KeysKept keys(viewer);
         clickObject(Reference(valueIn(lParam)), wParam);
         break;

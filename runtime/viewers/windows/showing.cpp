@@ -6,8 +6,6 @@
 #include "pcode/property.h"
 #include "platform/attention.h"
 #include "platform/input.h"
-#include "runtime/shared/mouse.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/inner/windows.h"
@@ -36,14 +34,6 @@ void showInState(HWND frame, ViewerState wanted, bool activate)
     }
 }
 
-}
-
-void letUserLookAt(const VIEWER& viewer)
-{
-    if (!IsWindowVisible(viewer.hwndClient))
-        return;
-    const AnsweringUser cause(viewer, Cause::Program);
-    LetUserLook(viewer.hwndClient);
 }
 
 void ViewerShowActivate(VIEWER& viewer, ShowFrame how)
@@ -79,7 +69,6 @@ void HideViewersOnDeactivate(bool activated)
     if (underWay)
         return;
     const Replaced guard(underWay, true);
-    const OnBehalf user(OnBehalf::OfUser);  // a script may be reading these messages
     if (activated) {
         for (VIEWER& viewer : Viewers(ViewersHiddenByDeactivate)) {
             ShowWindow(viewer.hwndFrame,

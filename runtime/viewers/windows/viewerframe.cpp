@@ -98,16 +98,11 @@ bool makeFrameChildren(VIEWER& viewer, SIZE frame, HMENU verticalId, HMENU horiz
     return false;
 }
 
-// A page from a URL has no say, and opens no other one for ever.
 void closeForUser(const VIEWER& viewer)
 {
-    const bool isUntrusted = isOfUntrustedBook(viewer.pageRef);
-    // His system books show one as often as such a page asks them to.
-    const bool isUnwanted = isUntrusted || (viewer.shownModal && isForUntrustedScript());
     const OnBehalf user(OnBehalf::OfUser);  // a script may be reading these messages
-    const ReaderLeaving leaving(isUntrusted);
-    if (isUnwanted)
-        CountClosedWindow(viewer.hasComeSoon);
+    const ReaderLeaving leaving(environment.isGuests);
+    CountClosedWindow();
     ViewerSend(nullptr, viewer.viewerRef, ViewerOperation::Close);
     noticeLeaving();  // that script would go on
 }
