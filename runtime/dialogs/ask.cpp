@@ -12,7 +12,6 @@
 #include "runtime/shared/needs.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
-#include "runtime/shared/unheard.h"
 #include "runtime/viewers/modaldialogs.h"
 #include "runtime/viewers/pathtext.h"
 #include "util/scramble.h"
@@ -149,8 +148,6 @@ PasswordAnswer AskPassword(PasswordKind kind, std::string_view scrambled, VALUE 
         raiseError(SeverityNumber, ScriptError::NoMemory);
         return PasswordAnswer::NotAsked;
     }
-    // As in the dialog where he chooses the book.
-    const UnheardInSecureMode unheard;
     const Result<std::string> typed =
         AskPrompt(AskArguments{.prompt = prompt.c_str(), .isPassword = true, .object = book, .objectText = bookName});
     if (typed.status() == Status::Cancelled)

@@ -27,7 +27,6 @@ struct Behaviour {
     CommandFunction command = nullptr;  // null: the system does nothing
     bool givesValue = false;
     pcode::Reach reach = pcode::Reach::Inside;
-    bool isUsersAlone = false;
 };
 
 // By message. Those behind the last one do nothing.

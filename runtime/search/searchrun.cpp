@@ -17,7 +17,6 @@
 #include "runtime/shared/references.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/shared/visitsettings.h"
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/viewerwindows.h"
@@ -218,9 +217,7 @@ SearchResult SearchRun(HWND dialog, bool select)
     }
     if (walked != SearchResult::Found)
         return walked;
-    const bool turn = isTurnOfVisit, isShown = !select || showMatch(viewer);
-    giveTurnTo(turn);
-    if (!isShown)
+    if (select && !showMatch(viewer))
         return SearchResult::Failed;
     if (!viewer.closed)
         progress.reader = positionOfReader(viewer);

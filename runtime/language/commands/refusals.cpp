@@ -57,10 +57,8 @@ constexpr Table table = [] {
         all.rows[size_t(message)] = behaviour;
     };
     enum class Result { None, Value };
-    enum class Asks { Page, Nobody };
-#define BEHAVIOUR(message, result, reach, asks) \
-    enter(message, \
-          {commands::message, Result::result == Result::Value, pcode::Reach::reach, Asks::asks == Asks::Nobody});
+#define BEHAVIOUR(message, result, reach) \
+    enter(message, {commands::message, Result::result == Result::Value, pcode::Reach::reach});
 #include "runtime/machine/behaviours.def"
     for (const ScriptMessage message : forAuthors)
         enter(message, {refuseToReader});
