@@ -4,8 +4,6 @@
 
 #include "base/model/dib.h"
 #include "common/globalblock.h"
-#include "common/wholefile.h"
-#include "filter/graphic/inner/pcx.h"
 #include "platform/image.h"
 
 namespace {
@@ -44,8 +42,6 @@ uint32_t GetFilterInfo(uint32_t, const char*, HGLOBAL* preferences, uint32_t* ki
 
 FilterResult ImportGR(HDC, const FilterFile* file, FilterPicture* picture, HGLOBAL)
 {
-    if (const GlobalBlock packed{ReadPictureFile(file->path)})
-        return record(packed.bytes(), *picture);
-    const auto bytes = readWholeFile(file->path);
-    return bytes ? record(graphic::dibOfPcx(*bytes), *picture) : FilterResult::Unreadable;
+    const GlobalBlock packed{ReadPictureFile(file->path)};
+    return packed ? record(packed.bytes(), *picture) : FilterResult::Unreadable;
 }

@@ -18,15 +18,11 @@
 namespace platform {
 namespace {
 
-constexpr int mostMegabytes = 256;
-
 HGLOBAL refused()
 {
     SetLastError(ERROR_INVALID_DATA);
     return 0;
 }
-
-bool isSmall(int64_t width, int64_t height) { return width * height * 4 <= int64_t{mostMegabytes} << 20; }
 
 // The short header, masks, colours and rows in one block. Rows are given as they
 // follow each other there.
@@ -71,7 +67,7 @@ HGLOBAL readBitmapFile(const Bytes& file, size_t size)
     constexpr size_t fileHeader = 14;
     const std::optional<Dib> found = file.has(fileHeader) ? Dib::read(file.from(fileHeader)) : std::nullopt;
     const size_t place = found ? file.at<uint32_t>(10) : 0;
-    if (!found || place < fileHeader || place > size || !isSmall(found->width, found->height))
+    if (!found || place < fileHeader || place > size || !isSmallPicture(found->width, found->height))
         return refused();
     Dib dib = *found;
     if (dib.isPacked() && dib.packedBytes == 0)
@@ -206,7 +202,7 @@ HGLOBAL ReadPictureFile(std::string_view path)
         SetLastError(file.exists() ? ERROR_ACCESS_DENIED : ERROR_FILE_NOT_FOUND);
         return 0;
     }
-    if (file.size() > int64_t{mostMegabytes} << 20)
+    if (file.size() > int64_t{mostPictureMegabytes} << 20)
         return refused();
     return readPictureData(file.readAll());
 }
@@ -217,8 +213,10 @@ HGLOBAL readPictureData(QByteArray data)
         return readBitmapFile(Bytes(data.constData(), size_t(data.size())), size_t(data.size()));
 
     const QByteArray format = formatOf(data);
-    if (format.isEmpty())
-        return refused();
+    if (format.isEmpty()) {
+        const QImage image = imageOfPcx({reinterpret_cast<const uint8_t*>(data.constData()), size_t(data.size())});
+        return image.isNull() ? refused() : packImage(image);
+    }
     // The reader fills up what is missing of a photograph.
     if (format == "jpeg" && data.lastIndexOf("\xFF\xD9") <= data.lastIndexOf("\xFF\xDA"))
         return refused();
@@ -231,9 +229,10 @@ HGLOBAL readPictureData(QByteArray data)
     QImageReader reader(&buffer, format);
     reader.setAutoDetectImageFormat(false);
     const QSize size = reader.size();
-    if (!size.isValid() || !isSmall(size.width(), size.height()) || (format == "jpeg" && !isQuicklyRead(data, size)))
+    if (!size.isValid() || !isSmallPicture(size.width(), size.height())
+        || (format == "jpeg" && !isQuicklyRead(data, size)))
         return refused();
-    QImageReader::setAllocationLimit(mostMegabytes);
+    QImageReader::setAllocationLimit(mostPictureMegabytes);
     reader.setAutoTransform(true);  // cameras store which side was up
     QImage image = reader.read();
     // It had a table of colours, which the reader doesn't hand on. With transparency Qt would make a coarser one.

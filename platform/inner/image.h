@@ -5,6 +5,8 @@
 
 #include <QCursor>
 
+#include <span>
+
 namespace platform {
 
 struct Section;
@@ -31,6 +33,14 @@ int PaletteSize(HPALETTE palette);  // entries; 0 for a dead handle
 
 // Of a PNG file what tells its pixels. Empty when it is cut short.
 QByteArray pictureOfPng(const QByteArray& data);
+// Null for any other file, and for one that is cut short.
+QImage imageOfPcx(std::span<const uint8_t> file);
+// What is larger isn't read.
+constexpr int mostPictureMegabytes = 256;
+constexpr bool isSmallPicture(int64_t width, int64_t height)
+{
+    return width * height * 4 <= int64_t{mostPictureMegabytes} << 20;
+}
 // A cursor or icon of a module, made once; 0 with the last error set.
 HICON iconOfResource(HMODULE module, HRSRC resource);
 

@@ -544,3 +544,32 @@ TEST_CASE("a photograph that was taken with the camera on its side stands uprigh
     GlobalFree(block);
     CHECK(file.remove());
 }
+
+TEST_CASE("the planes of a PCX file become pixels, unless it is cut short")
+{
+    const struct {
+        uint8_t bits, planes;
+        std::vector<uint8_t> row;  // of two pixels, two bytes to a plane
+        QRgb first, second;
+    } cases[] = {
+        {1, 1, {0x40, 0}, 0x000000, 0xFFFFFF},
+        {1, 4, {0x80, 0, 0x40, 0, 0xC1, 0xC0, 0xC3, 0}, 0x050505, 0x060606},
+        {8, 3, {1, 2, 0xC2, 3, 5, 6}, 0x010305, 0x020306},
+    };
+    for (const auto& c : cases) {
+        CAPTURE(int(c.planes));
+        std::vector<uint8_t> file{10, 5, 1, c.bits, 0, 0, 0, 0, 1};
+        file.resize(128);
+        for (size_t color = 0; color < 16; color++)
+            std::fill_n(&file[16 + color * 3], 3, uint8_t(color));
+        file[65] = c.planes;
+        file[66] = 2;
+        file.insert(file.end(), c.row.begin(), c.row.end());
+        const QImage image = imageOfPcx(file);
+        REQUIRE(image.size() == QSize(2, 1));
+        CHECK((image.pixel(0, 0) & 0xFFFFFF) == c.first);
+        CHECK((image.pixel(1, 0) & 0xFFFFFF) == c.second);
+        for (size_t length = 0; length < file.size(); length++)
+            CHECK(imageOfPcx(std::span(file).first(length)).isNull());
+    }
+}
