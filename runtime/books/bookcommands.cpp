@@ -20,7 +20,6 @@
 #include "runtime/shared/servers.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
-#include "runtime/shared/unheard.h"
 #include "runtime/viewers/filedialogs.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/viewerwindows.h"
@@ -46,8 +45,6 @@ bool needsNextReader(const std::string& book)
 
 std::optional<std::string> askForBook()
 {
-    // A script could put a window of its own in front meanwhile, and get what he types.
-    const UnheardInSecureMode unheard;
     // The book on show still has to be left, and writes its scores beside itself. It may also stay.
     const AtExit goBack([before = GetCurrentDirectory()] { SetCurrentDirectory(before); });
     // Who has none yet looks where he had the last one.

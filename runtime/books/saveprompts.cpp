@@ -24,7 +24,6 @@
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
-#include "runtime/shared/unheard.h"
 #include "runtime/shared/visit.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/pathtext.h"
@@ -48,8 +47,6 @@ std::string nameForUser(const std::string& path)
 
 SaveAnswer askUser(const std::string& path, VALUE book, SaveKind kind, bool mayCancel)
 {
-    // A script would take back the saveOnClose by which its book says that it has kept scores.
-    const UnheardInSecureMode unheard;
     // A question that nobody sees must not cost him his changes.
     if (isMessageBoxOpen())
         return SaveAnswer::Cancel;

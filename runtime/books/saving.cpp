@@ -33,7 +33,6 @@
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
-#include "runtime/shared/unheard.h"
 #include "runtime/shared/visit.h"
 #include "runtime/viewers/filedialogs.h"
 #include "runtime/viewers/leaving.h"
@@ -265,9 +264,6 @@ void forgetCopyOfUser() { usersCopy = {}; }
 
 bool saveViewerBook(VIEWER& viewer)
 {
-    // By its saveOnClose a book says that it has kept scores. None takes that away while the user answers a question
-    // here.
-    const UnheardInSecureMode unheard;
     if (mainBookUntitled && viewer.bookRef == mainViewer().bookRef)
         return SaveBookCommand({}, mainViewer());
     if (const std::string copy = copyOfUser(viewer.bookRef); !copy.empty())
