@@ -106,9 +106,8 @@ void settleFocus(Queue& queue)
         if (const Window* w = ownWindow(native->top); w && w->has(WS_DISABLED)) {
             activateWindow(w->id, WA_ACTIVE);
             if (Window* const instead = ownWindow(queue.active);
-                instead && instead->native && instead->native->isVisible()) {
+                instead && instead->native && instead->native->isVisible())
                 giveKeysTo(*instead->native);
-            }
         } else if (w) {
             activateWindow(w->id, WA_ACTIVE);
         }

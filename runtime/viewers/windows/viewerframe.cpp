@@ -100,8 +100,8 @@ bool makeFrameChildren(VIEWER& viewer, SIZE frame, HMENU verticalId, HMENU horiz
 
 void closeForUser(const VIEWER& viewer)
 {
-    const OnBehalf user(OnBehalf::OfUser);  // a script may be reading these messages
-    const ReaderLeaving leaving(environment.isGuests);
+    const OnBehalf user(OnBehalf::OfUser);              // a script may be reading these messages
+    const ReaderLeaving leaving(environment.isGuests);  // whose scripts must not keep him
     CountClosedWindow();
     ViewerSend(nullptr, viewer.viewerRef, ViewerOperation::Close);
     noticeLeaving();  // that script would go on
