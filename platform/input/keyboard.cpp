@@ -189,7 +189,8 @@ char letterOfKey(WPARAM typed, LPARAM details)
 {
     if (const char other = OtherAltLetter(char(typed)))
         return other;
-    const uint32_t key = typed > 127 ? keyOfScan(uint32_t(details >> 16 & 0xFF)) : 0;
+    // "?" stands for what the code page doesn't have.
+    const uint32_t key = typed > 127 || typed == '?' ? keyOfScan(uint32_t(details >> 16 & 0xFF)) : 0;
     return key >= 'A' && key <= 'Z' ? char(key - 'A' + 'a') : '\0';
 }
 
