@@ -14,7 +14,6 @@
 #include "platform/inner/dib.h"
 #include "platform/inner/mimedata.h"
 #include "platform/inner/thread.h"
-#include "platform/inner/xserver.h"
 
 #include <QClipboard>
 #include <QGuiApplication>

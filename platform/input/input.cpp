@@ -7,7 +7,6 @@
 #include "platform/inner/tree.h"
 
 #include "platform/attention.h"
-#include "platform/inner/attention.h"
 #include "platform/inner/hook.h"
 #include "platform/inner/keyboard.h"
 #include "platform/inner/look.h"

@@ -2,7 +2,7 @@
 
 #include "platform/inner/native.h"
 
-#include "platform/inner/attention.h"
+#include "platform/attention.h"
 #include "platform/inner/class.h"
 #include "platform/inner/dialog.h"
 #include "platform/inner/draw.h"

@@ -12,7 +12,7 @@
 #include "platform/endrequest.h"
 #include "platform/input.h"
 #include "runtime/shared/endingscripts.h"
-#include "runtime/shared/reach.h"
+#include "runtime/shared/environment.h"
 #include "runtime/shared/visit.h"
 #include "runtime/viewers/inner/input.h"
 #include "runtime/viewers/inner/windows.h"

@@ -7,7 +7,6 @@
 #include "runtime/shared/state.h"
 #include "runtime/viewers/inner/windows.h"
 #include "runtime/viewers/viewerprops.h"
-#include "util/runtimewindow.h"
 
 namespace runtime {
 

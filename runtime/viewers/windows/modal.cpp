@@ -3,7 +3,6 @@
 #include "runtime/viewers/viewerwindows.h"
 
 #include "common/guards.h"
-#include "platform/attention.h"
 #include "platform/endrequest.h"
 #include "platform/input.h"
 #include "platform/monitor.h"
