@@ -101,7 +101,9 @@ void tidyUp()
 void beginStep()
 {
     const std::vector<Step>& steps = driver.run->steps;
-    if (driver.next > 0 && steps[driver.next - 1].word != "answer")
+    // What others do may bring it only later.
+    const std::string before = driver.next > 0 ? steps[driver.next - 1].word : "answer";
+    if (before != "answer" && (before != "outside" || driver.next == steps.size()))
         expectNoBoxLeft();
     if (driver.next == steps.size())
         return tidyUp();
