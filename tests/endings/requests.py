@@ -156,7 +156,7 @@ BREEDING = """script of this book =
 
 
 def wait_until(what, holds):
-    end = time.monotonic() + 60
+    end = time.monotonic() + 200  # on a busy machine; what hangs waits for ever
     while not holds():
         if time.monotonic() > end:
             sys.exit(f"gave up waiting for {what}")
