@@ -11,7 +11,7 @@ set(own lib/vellumia)
 get_property(linked GLOBAL PROPERTY libraries)
 get_property(loaded GLOBAL PROPERTY loaded_libraries)
 list(REMOVE_ITEM linked vlload)  # the loader has all of it in itself
-install(TARGETS ${linked} ${loaded} vlshellr vlshell loader vlplayer makebook bookcheck DESTINATION ${own})
+install(TARGETS ${linked} ${loaded} vlshellr vlshell loader makebook bookcheck DESTINATION ${own})
 foreach(file registry.txt Vellumia.ini vl90run libvl90enu2.so)  # the last two are links, and stay so
     install(FILES ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/${file} DESTINATION ${own})
 endforeach()

@@ -12,7 +12,6 @@
 #include "common/stored.h"
 #include "common/types.h"
 #include "media/times.h"
-#include "platform/memory.h"
 
 #include <string>
 
@@ -111,7 +110,6 @@ struct MPOPENPARMS {
     MediaType type = MediaType::Any;  // of a device. A file is opened as what it is.
     bool searchHardDisk = false, searchCd = false;
     uint16_t priority = 0;
-    platform::Whose whose = platform::Whose::Stranger;  // whose book it is
 };
 
 // As it lies in the definition of a clip. One of version 0 was never set, and means the normal volume.
@@ -129,7 +127,7 @@ static_assert(liesInPlace<MPAUDIOPARMS>(7));
 constexpr const char* mediaWindowClass = "VLMediaWindow";
 
 struct MPVIDEOPARMS {
-    // Styles of the media's window: a child of `window`, or a window of its own, in front of that one or of all.
+    // Styles of the media's window: a child of `window`, or a window of its own.
     static constexpr uint32_t inWindow = 0x48000000, ownWindow = 0x80C00000;
     // Alignments: centre, or one of top and bottom with one of left and right.
     static constexpr uint16_t top = 1, bottom = 2, center = 4, left = 8, right = 16;

@@ -67,11 +67,10 @@ HWND Screen::ensureWindow()
     const WNDCLASS description{.lpfnWndProc = procedure, .lpszClassName = mediaWindowClass};
     RegisterClass(&description);
     const RECT place = windowRect();
-    const uint32_t extended = isChild() ? 0 : parameters_.window ? WS_EX_TOOLWINDOW : WS_EX_TOPMOST;
-    window_ =
-        CreateWindowEx(extended, mediaWindowClass, TitleWithOrigin(title_).c_str(),
-                       isChild() ? parameters_.flags | WS_CLIPSIBLINGS : parameters_.flags | WS_SYSMENU, place.left,
-                       place.top, extentOf(place).cx, extentOf(place).cy, parameters_.window, 0, 0, nullptr);
+    window_ = CreateWindowEx(isChild() ? 0 : WS_EX_TOPMOST, mediaWindowClass, TitleWithOrigin(title_).c_str(),
+                             isChild() ? parameters_.flags | WS_CLIPSIBLINGS : parameters_.flags | WS_SYSMENU,
+                             place.left, place.top, extentOf(place).cx, extentOf(place).cy,
+                             isChild() ? parameters_.window : 0, 0, 0, nullptr);
     SetWindowLong(window_, GWL_USERDATA, reinterpret_cast<intptr_t>(this));
     return window_;
 }
@@ -121,16 +120,13 @@ LRESULT Screen::procedure(HWND window, uint32_t message, WPARAM wParam, LPARAM l
         return 0;
     }
     if (screen && message == WM_CLOSE) {
-        if (screen->parameters_.window)
-            CountClosedWindow();
+        CountClosedWindow();
         return screen->closedByUser_(), 0;
     }
     if (screen && message == WM_NCHITTEST && screen->isChild())
         return HTTRANSPARENT;
     if (screen && message == WM_DESTROY)
         screen->window_ = 0;
-    if (message != WM_CLOSE)
-        return DefWindowProc(window, message, wParam, lParam);
     return DefWindowProc(window, message, wParam, lParam);
 }
 

@@ -30,7 +30,7 @@ void media::stopSoundFile()
     sound.reset();
 }
 
-SoundOutcome playSoundFile(const std::string& path, SoundWait wait, Whose whose)
+SoundOutcome playSoundFile(const std::string& path, SoundWait wait)
 {
     constexpr uint32_t millisecondsWhileWaiting = 10, millisecondsInBackground = 250;
     if (path.empty())
@@ -40,7 +40,7 @@ SoundOutcome playSoundFile(const std::string& path, SoundWait wait, Whose whose)
         return SoundOutcome::NoLibrary;
     if (!GetProcAddress(library, playerEntry))
         return SoundOutcome::WrongLibrary;
-    std::unique_ptr<Player> next = openPlayer(path, whose);
+    std::unique_ptr<Player> next = openPlayer(path);
     if (!next || !next->facts().hasSound)
         return SoundOutcome::NotPlayable;
 

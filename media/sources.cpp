@@ -90,9 +90,9 @@ MediaError takeStill(Media& media, const std::shared_ptr<Still>& still, const st
     return MediaError::None;
 }
 
-MediaError takeFile(Media& media, const std::string& path, Whose whose)
+MediaError takeFile(Media& media, const std::string& path)
 {
-    media.player = openPlayer(path, whose);
+    media.player = openPlayer(path);
     if (!media.player)
         return takeStill(media, stillOfFile(path), path);
     const MediaFacts& facts = media.player->facts();
@@ -125,11 +125,11 @@ HMODULE media::loadPlayerLibrary()
 
 void loadMediaPlayer() { loadPlayerLibrary(); }
 
-std::unique_ptr<Player> media::openPlayer(const std::string& path, Whose whose)
+std::unique_ptr<Player> media::openPlayer(const std::string& path)
 {
     const HMODULE library = loadPlayerLibrary();
     const auto open = reinterpret_cast<decltype(&OpenPlayer)>(library ? GetProcAddress(library, playerEntry) : nullptr);
-    return std::unique_ptr<Player>(open ? open(path.c_str(), whose) : nullptr);
+    return std::unique_ptr<Player>(open ? open(path.c_str()) : nullptr);
 }
 
 MediaError media::openSource(Media& media, MPMEDIABLOCK& block, const MPOPENPARMS& source)
@@ -142,7 +142,7 @@ MediaError media::openSource(Media& media, MPMEDIABLOCK& block, const MPOPENPARM
         return std::ranges::count(playableTypes, source.type) ? MediaError::None : MediaError::CannotOpen;
     case MPOPENPARMS::Source::File:
         const std::string path = mpMediaFound(&block, &source);
-        return path.empty() ? MediaError::NotFound : takeFile(media, path, source.whose);
+        return path.empty() ? MediaError::NotFound : takeFile(media, path);
     }
     return MediaError::BadRequest;
 }

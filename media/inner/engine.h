@@ -71,7 +71,7 @@ constexpr MediaType playableTypes[] = {MediaType::Bitmap, MediaType::DigitalVide
 // Once loaded, it stays. 0: it is missing.
 HMODULE loadPlayerLibrary();
 // Null when the library is missing, too.
-std::unique_ptr<Player> openPlayer(const std::string& path, Whose whose);
+std::unique_ptr<Player> openPlayer(const std::string& path);
 MediaError openSource(Media& media, MPMEDIABLOCK& block, const MPOPENPARMS& source);
 
 // playing.cpp

@@ -12,8 +12,6 @@ uint64_t ClockTime();
 // Whether a test moves the clock. Nobody may wait for a time then: it comes by
 // TestClock or Sleep only.
 bool IsTestClock();
-// That of the process which has started this one. Negative: it has none.
-void FollowTestClock(int64_t time);
 
 #pragma GCC visibility pop
 

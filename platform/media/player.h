@@ -5,7 +5,6 @@
 // the clock, a player keeps the time silently.
 #pragma once
 
-#include "platform/memory.h"
 #include "platform/types.h"
 
 #include <chrono>
@@ -58,6 +57,6 @@ constexpr const char* playerEntry = "OpenPlayer";
 #pragma GCC visibility push(default)
 
 // The caller deletes it. Null: the file is of no known kind, holds nothing to play, or only names other files.
-platform::Player* OpenPlayer(const char* path, platform::Whose whose = platform::Whose::User);
+platform::Player* OpenPlayer(const char* path);
 
 #pragma GCC visibility pop

@@ -3,6 +3,7 @@
 #include "platform/media/inner/stream.h"
 
 #include "platform/endrequest.h"
+#include "platform/memory.h"
 
 extern "C" {
 #include <libavcodec/avcodec.h>
@@ -263,7 +264,6 @@ bool Stream::decode(AVFrame& frame)
     constexpr int mostFailures = 10'000;
     const WorkLimit limit(3s);
     for (int failures = 0, outcome; (outcome = avcodec_receive_frame(codec_.get(), &frame)) < 0;) {
-        // Strangers' media play in a process that has less (LimitMemory).
         if (limit.isOver() || IsMemoryShort(Whose::User)) {
             codec_.reset();  // else the next one would take as long
             return false;

@@ -1,7 +1,10 @@
 // The frames of a file as pixels. Frames that are passed over are decoded, but never converted.
 
-#include "platform/media/inner/picture.h"
 #include "platform/media/inner/stream.h"
+
+#include "platform/image.h"
+#include "platform/inner/surface.h"
+#include "platform/memory.h"
 
 extern "C" {
 #include <libavutil/frame.h>
@@ -14,11 +17,19 @@ using namespace std::chrono_literals;
 namespace platform {
 namespace {
 
+// The scaler writes whole groups of pixels, also behind the last row.
+constexpr size_t rowOf(SIZE size)
+{
+    constexpr size_t group = 32;
+    return (size_t(size.cx) / group + 2) * group;
+}
+constexpr size_t pixelsOf(SIZE size) { return rowOf(size) * (size_t(size.cy) + 1); }
+
 SIZE turned(SIZE size, int quarterTurns) { return quarterTurns % 2 ? SIZE{size.cy, size.cx} : size; }
 
 void copyTurned(std::span<const uint32_t> lying, SIZE size, int quarterTurns, std::span<uint32_t> upright)
 {
-    const size_t row = FramePicture::rowOf(size), uprightRow = FramePicture::rowOf(turned(size, quarterTurns));
+    const size_t row = rowOf(size), uprightRow = rowOf(turned(size, quarterTurns));
     for (int y = 0; y < size.cy; ++y)
         for (int x = 0; x < size.cx; ++x) {
             const int right = size.cx - 1 - x, below = size.cy - 1 - y;
@@ -32,6 +43,12 @@ void copyTurned(std::span<const uint32_t> lying, SIZE size, int quarterTurns, st
 }
 
 Video::Video(Stream stream) : stream_(std::move(stream)), shown_(stream_.seek(0us)), next_(stream_.next()) {}
+
+Video::~Video()
+{
+    DeleteDC(context_);
+    DeleteObject(bitmap_);
+}
 
 SIZE Video::size() const
 {
@@ -54,13 +71,33 @@ bool Video::goTo(MediaTime time, const WorkLimit& limit)
     }
     while (next_ && next_.begin <= time && !limit.isOver())
         shown_ = std::exchange(next_, stream_.next());
+    isDrawn_ = isDrawn_ && shown_.begin == before;
     return shown_.begin != before;
 }
 
-bool Video::draw(SIZE size, std::span<uint32_t> pixels)
+bool Video::ensureBitmap(SIZE size)
 {
-    if (!shown_)
+    if (bitmap_ && size == bitmapSize_)
+        return true;
+    if (IsMemoryShort(Whose::User))
         return false;
+    const HBITMAP larger = CreateBitmap(int(rowOf(size)), size.cy + 1, 1, 32, nullptr);
+    if (!context_)
+        context_ = CreateCompatibleDC(0);
+    if (!larger || !SelectObject(context_, larger))
+        return DeleteObject(larger), false;
+    DeleteObject(std::exchange(bitmap_, larger));
+    bitmapSize_ = size;
+    isDrawn_ = false;
+    return true;
+}
+
+HDC Video::picture(SIZE size)
+{
+    if (!shown_ || size.cx <= 0 || size.cy <= 0 || !ensureBitmap(size))
+        return 0;
+    if (isDrawn_)
+        return context_;
     const AVFrame& frame = *shown_.data;
     const auto format = AVPixelFormat(frame.format);
     const int turns = stream_.quarterTurns();
@@ -68,17 +105,19 @@ bool Video::draw(SIZE size, std::span<uint32_t> pixels)
     scaler_.reset(sws_getCachedContext(scaler_.release(), frame.width, frame.height, format, lying.cx, lying.cy,
                                        AV_PIX_FMT_BGRA, SWS_BILINEAR, nullptr, nullptr, nullptr));
     if (!scaler_)
-        return false;
-    std::vector<uint32_t> toTurn(turns ? FramePicture::pixelsOf(lying) : 0);
+        return 0;
+    const std::span<uint32_t> pixels = ContextOf(context_)->surface->bits;
+    std::vector<uint32_t> toTurn(turns ? pixelsOf(lying) : 0);
     uint8_t* const planes[4] = {reinterpret_cast<uint8_t*>(turns ? toTurn.data() : pixels.data())};
-    const int strides[4] = {int(FramePicture::rowOf(lying) * sizeof(uint32_t))};
+    const int strides[4] = {int(rowOf(lying) * sizeof(uint32_t))};
     sws_scale(scaler_.get(), frame.data, frame.linesize, 0, frame.height, planes, strides);
     if (turns)
         copyTurned(toTurn, lying, turns, pixels);
     if (av_pix_fmt_desc_get(format)->flags & (AV_PIX_FMT_FLAG_ALPHA | AV_PIX_FMT_FLAG_PAL))
         for (uint32_t& pixel : pixels)
             pixel |= 0xFF000000;
-    return true;
+    isDrawn_ = true;
+    return context_;
 }
 
 }

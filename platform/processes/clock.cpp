@@ -30,8 +30,6 @@ void TestClock(int64_t milliseconds)
         testTime = int64_t(ClockTime()) + milliseconds;
 }
 
-void FollowTestClock(int64_t time) { testTime = time; }
-
 bool IsTestClock() { return testTime >= 0; }
 
 uint64_t ClockTime()

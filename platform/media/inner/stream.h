@@ -105,6 +105,9 @@ private:
 class Video {
 public:
     explicit Video(Stream stream);
+    ~Video();
+    Video(const Video&) = delete;
+    Video& operator=(const Video&) = delete;
 
     const Stream& stream() const { return stream_; }
     // Empty when not one frame can be decoded.
@@ -112,14 +115,20 @@ public:
     // False: the frame is the same. What is beyond the limit is left to the next call.
     bool goTo(MediaTime time, const WorkLimit& limit);
     std::optional<MediaTime> nextChange() const { return next_ ? std::optional(next_.begin) : std::nullopt; }
-    // For a FramePicture.
-    bool draw(SIZE size, std::span<uint32_t> pixels);
+    // 0: there is no memory for it, or nothing to draw.
+    HDC picture(SIZE size);
 
 private:
+    bool ensureBitmap(SIZE size);
+
     Stream stream_;
     Frame shown_, next_;
     MediaTime asked_{};  // the last time that was gone to
     DecoderPart<SwsContext> scaler_;
+    HDC context_ = 0;
+    HBITMAP bitmap_ = 0;
+    SIZE bitmapSize_;
+    bool isDrawn_ = false;  // the frame that is shown now
 };
 
 }

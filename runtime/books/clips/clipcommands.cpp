@@ -5,7 +5,6 @@
 
 #include "platform/text.h"
 #include "runtime/shared/environment.h"
-#include "runtime/shared/servers.h"
 #include "runtime/shared/storecalls.h"
 
 #include <memory>
@@ -214,10 +213,7 @@ Status ClipCommandByType(std::string_view typeName, Status (*command)(const Clip
     for (const MPMEDIA media : all) {
         MPMEDIABLOCK block = blockOf(media);
         const OpenClip* const row = findOpenClip(media);
-        // For a script from afar those of the user's own books and of other servers don't exist.
-        if (!row || !mayScriptAsk(bookOfResource(row->clip)))
-            continue;
-        if (takesAll || mpMediaType(&block) == type)
+        if (row && (takesAll || mpMediaType(&block) == type))
             status = command({row->clip, true, notify});
     }
     return status;

@@ -11,7 +11,6 @@
 #include "platform/text.h"
 #include "runtime/books/inner/clips.h"
 #include "runtime/shared/environment.h"
-#include "runtime/shared/servers.h"
 
 #include <charconv>
 #include <cstring>
@@ -359,8 +358,6 @@ Result<VALUE> OpenMediaList()
     if (!VALUEnewSTACK(&environment, &list, 0))
         return Status::Failed;
     for (const OpenClip& open : openClips | std::views::reverse) {
-        if (!mayScriptAsk(bookOfResource(open.clip)))
-            continue;
         const VALUE clip = valueOfClip(open.clip);
         if (clip == emptyValue || !STACKpushOne(&environment, list, clip))
             return Status::Failed;

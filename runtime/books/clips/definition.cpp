@@ -2,10 +2,7 @@
 
 #include "runtime/books/inner/clips.h"
 
-#include "base/model/loaded.h"
-#include "base/store/trust.h"
 #include "runtime/shared/home.h"
-#include "runtime/shared/reach.h"
 
 namespace runtime {
 
@@ -22,8 +19,7 @@ Result<MPOPENPARMS> ClipDefinition::openParameters() const
                            .type = MediaType(stored.mediaType.get()),
                            .searchHardDisk = bool(stored.searchesHardDisk),
                            .searchCd = bool(stored.searchesCd),
-                           .priority = stored.priority,
-                           .whose = isTrusted(bookEntryOf(bookOfResource(clip))) ? Whose::User : Whose::Stranger};
+                           .priority = stored.priority};
     if (stored.isFile == 0)
         return parameters;
     if (const auto urls = urlsOfSource(*this)) {

@@ -21,10 +21,8 @@ namespace {
 std::map<std::string, std::string> copies;
 
 const EndOfVisit ends([] {
-    const auto isFromAfar = [](const OpenClip& open) {
-        return !open.isClosing && CdbIsBookRemote(bookOfResource(open.clip));
-    };
-    for (auto row = openClips.begin(); (row = std::ranges::find_if(openClips, isFromAfar)) != openClips.end();)
+    for (auto row = openClips.begin();
+         (row = std::ranges::find(openClips, false, &OpenClip::isClosing)) != openClips.end();)
         closeClip(blockOf(row->media));
     for (const auto& [url, copy] : std::exchange(copies, {}))
         DropDownloadedCopy(copy);

@@ -15,7 +15,6 @@
 
 #include <algorithm>
 #include <memory>
-#include <span>
 
 namespace runtime {
 namespace {
@@ -27,13 +26,12 @@ VALUE wordOf(TypeCode type, auto number)
     return text;
 }
 
-// A book that has gone with its window hears nothing more. The user's own system books listen everywhere.
+// A book that has gone with its window hears nothing more. System books listen everywhere.
 VIEWER* viewerOf(const CLIPNOTIFYREC& record)
 {
     VIEWER* const viewer = ViewerForLater(record.window, *record.notify);
-    const auto own = std::span(environment.systemBooks).subspan(environment.systemBooksFromAfar);
     const auto isIts = [&](VALUE book) { return CdbSameVALUEP(book, *record.notify, Same::Book); };
-    return viewer || std::ranges::none_of(own, isIts) ? viewer : &currentViewer();
+    return viewer || std::ranges::none_of(environment.systemBooks, isIts) ? viewer : &currentViewer();
 }
 
 // An error ends the listener's script, and not the one that waits for the request.
@@ -70,7 +68,7 @@ void ClipNotifyProc(MediaCommand command, RequestState state, MPMEDIA media, uin
         return;
     if ((command == MediaCommand::Stop || command == MediaCommand::Suspend) && isAtRest(media))
         ClipDetachStage(media, Stage::Keep);
-    if (record->notify && !record->request.isOver())
+    if (record->notify)
         tellListener(*record, command, state);
     OpenClip* const row = findOpenClip(media);
     if (!row)

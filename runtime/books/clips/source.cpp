@@ -117,8 +117,7 @@ Result<MPOPENPARMS> sourceToPlay(const ClipDefinition& clip)
         return source;
     const std::string folder = WithoutFileName(bookPathOf(bookOfResource(clip.clip)));
     for (std::string_view name = clip.source;; name.remove_prefix(FindSeparator(name) + 1)) {
-        const MPOPENPARMS beside{
-            .file = folder + std::string(name), .priority = source.priority, .whose = source.whose};
+        const MPOPENPARMS beside{.file = folder + std::string(name), .priority = source.priority};
         if (mayBePlayed(beside))
             return beside;
         if (!isWholePath(clip.source) || FindSeparator(name) == name.npos)

@@ -8,7 +8,6 @@
 #include "pcode/property.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/patience.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 
@@ -28,18 +27,12 @@ Status showInStage(MPMEDIA media)
     return status;
 }
 
-// In a window of its own, which is one of the page's unless the user trusts whoever shows it.
-Status showAlone(MPMEDIA media)
+Status showInOwnWindow(MPMEDIA media)
 {
     MPMEDIABLOCK block = blockOf(media);
     MPVIDEOPARMS video;
-    if (!mpGetVideoParms(&block, &video) || video.flags != MPVIDEOPARMS::ownWindow)
-        return Status::Ok;
-    if (!mayHoldUp())
-        return Status::Failed;
-    video.window = isForUntrustedScript() ? currentViewer().hwndFrame : 0;
-    mpSetVideoParms(&block, &video);
-    return Status::Ok;
+    const bool hasWindow = mpGetVideoParms(&block, &video) && video.flags == MPVIDEOPARMS::ownWindow;
+    return !hasWindow || mayHoldUp() ? Status::Ok : Status::Failed;
 }
 
 }
@@ -62,7 +55,7 @@ Status ClipAttachStage(MPMEDIA media, VALUE stage)
     if (!isOtherThanPage(stage)) {
         const Status status = present == noValue ? Status::NotFound : showInStage(media);
         // Also when the stage or its page has gone.
-        return status == Status::NotFound || status == Status::NoMediaInView ? showAlone(media) : status;
+        return status == Status::NotFound || status == Status::NoMediaInView ? showInOwnWindow(media) : status;
     }
     const VALUE wanted = storeReference(stage);
     if (kindOf(wanted) != KindCdbGraphic || classOfReference(wanted) != ObjectClass::Stage)

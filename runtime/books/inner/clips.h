@@ -9,7 +9,6 @@
 #include "base/store/objectvalues.h"
 #include "runtime/books/clipcommands.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/shared/visit.h"
 
 #include <span>
 #include <vector>
@@ -32,7 +31,6 @@ struct CLIPNOTIFYREC {
     bool isStep = false;
     uint32_t autoClose = 0;
     Reference book{CdbRefVALUE(bookOfResource(clip))};  // its number must outlast the clip's row
-    BegunByScript request{};
     HWND window = currentViewer().hwndClient;  // the listener looks for its objects there, wherever the user is by then
 };
 

@@ -52,8 +52,7 @@ bool playSound(bool wait, std::string_view given)
     const std::string file = name.empty() ? "" : soundFile(name);
     if (!file.empty() && !bookTrust.mayBeRead(file))
         return false;
-    const SoundOutcome outcome =
-        playSoundFile(file, SoundWait(wait), isScriptUntrusted() ? Whose::Stranger : Whose::User);
+    const SoundOutcome outcome = playSoundFile(file, SoundWait(wait));
     endIfUserWants();
     if (outcome == SoundOutcome::NoLibrary)
         raiseError(SeverityNumber, ScriptError::NoMediaLibrary);

@@ -59,11 +59,10 @@ TEST_CASE("a file that is cut short plays as far as it goes")
     for (const auto& clip : clips)
         for (const int tenths : {0, 1, 5}) {
             CAPTURE(std::string(clip.name));
-            const Whose whose = tenths == 5 ? Whose::Stranger : Whose::User;
             const std::string whole = makeClip(clip.name, clip.codecs), cut = whole + ".cut";
             std::filesystem::copy_file(whole, cut, std::filesystem::copy_options::overwrite_existing);
             std::filesystem::resize_file(cut, 30 + std::filesystem::file_size(whole) * size_t(tenths) / 10);
-            const std::unique_ptr<Player> player(OpenPlayer(cut.c_str(), whose));
+            const std::unique_ptr<Player> player(OpenPlayer(cut.c_str()));
             REQUIRE((player || tenths < 5));
             if (!player)
                 continue;
@@ -92,13 +91,6 @@ TEST_CASE("a small film with a minute of work for the processor keeps nobody wai
     std::this_thread::sleep_for(1s);
     player->takeFrame();
     CHECK(!limit.isOver());
-
-    // Nor do many of them fill the memory.
-    std::vector<std::unique_ptr<Player>> others;
-    do
-        others.emplace_back(OpenPlayer(path.c_str(), Whose::Stranger));
-    while (others.back() && others.size() < 15);
-    CHECK(!others.back());
 }
 
 TEST_CASE("a small film of which no frame can be decoded keeps nobody waiting")
@@ -150,14 +142,12 @@ TEST_CASE("a film stands upright, however the phone was held, and is as wide as 
     const std::string path = lying + ".turned.mp4";
     const std::string turn = "ffmpeg -v error -nostdin -y -i " + lying + " -c copy -metadata:s:v:0 rotate=90 " + path;
     REQUIRE(std::system(turn.c_str()) == 0);
-    for (const Whose whose : {Whose::User, Whose::Stranger}) {
-        const std::unique_ptr<Player> player(OpenPlayer(path.c_str(), whose));
-        REQUIRE(player);
-        CHECK(player->facts().size == SIZE{32, 100});
-        const HDC picture = player->picture({32, 100});
-        CHECK((GetPixel(picture, 16, 10) & 0xFF) < 0x40);
-        CHECK((GetPixel(picture, 16, 90) & 0xFF) > 0xC0);
-    }
+    const std::unique_ptr<Player> player(OpenPlayer(path.c_str()));
+    REQUIRE(player);
+    CHECK(player->facts().size == SIZE{32, 100});
+    const HDC picture = player->picture({32, 100});
+    CHECK((GetPixel(picture, 16, 10) & 0xFF) < 0x40);
+    CHECK((GetPixel(picture, 16, 90) & 0xFF) > 0xC0);
 }
 
 TEST_CASE("a sound with an absurd rate is not blown up")
@@ -272,28 +262,4 @@ TEST_CASE("the sound server gets the stretch that is played, at its volume, and 
         std::this_thread::sleep_for(100ms);
     }
     kill(server, SIGCONT);
-}
-
-TEST_CASE("a stranger's film with a minute of work in one frame is left alone with it")
-{
-    constexpr uint16_t side = 4096, blackings = 60'000;
-    std::string film(128, 0);
-    const auto put = [&](size_t at, auto... numbers) {
-        ((film.replace(at, 2, {char(numbers & 0xFF), char(numbers >> 8)}), at += 2), ...);
-    };
-    put(4, 0xAF12, 1, side, side, 8, 3);
-    put(16, 100);  // milliseconds for each frame
-    const size_t frame = film.size();
-    film.resize(frame + 16);
-    put(frame + 4, 0xF1FA, blackings);
-    for (int i = 0; i < blackings; i++)
-        film += std::string("\6\0\0\0\15\0", 6);
-    put(0, film.size() & 0xFFFF, film.size() >> 16);
-    put(frame, (film.size() - frame) & 0xFFFF, (film.size() - frame) >> 16);
-    const std::string path = std::string(getenv("VELLUMIA_HOME")) + "/black.flc";
-    std::ofstream(path, std::ios::binary) << film;
-
-    const auto begun = std::chrono::steady_clock::now();
-    CHECK(!std::unique_ptr<Player>(OpenPlayer(path.c_str(), Whose::Stranger)));
-    CHECK(std::chrono::steady_clock::now() - begun < 9s);
 }
