@@ -1,7 +1,7 @@
 // Fonts that books carry as resources. They are written out as files and added to
 // the fonts of the process while a book that has them is open. A private font goes
-// again with the last such book; a public one stays among the user's fonts. One of a stranger's book is private, and
-// has a name of its own there: no other text finds it.
+// again with the last such book; a public one stays among the user's fonts. All of a
+// guest's reader are private, and those of books that are only data.
 //
 // A `book` is the handle of a loaded book.
 #pragma once
@@ -10,7 +10,6 @@
 #include "base/model/resources.h"
 #include "common/result.h"
 
-#include <string>
 #include <vector>
 
 namespace base {
@@ -62,13 +61,6 @@ Result<void> EmbeddedFontRequestFor(const RESREF* font, FontRequest request);
 Result<void> InstallFontResource(const RESREF* font, std::span<const std::byte> data, FontRequest request);
 // The font's file as it was imported.
 Result<std::vector<std::byte>> fontFileInResource(std::span<const std::byte> data);
-
-// The face to ask the platform for when a text of that book is written in `face`, in a style of FDESC. The letters that
-// a stranger's book brings draw only books from there.
-std::string faceToDraw(const BookEntry* book, std::string_view face, uint8_t style = 0);
-// Those that are there for this book and others from its server alone, and so in no list: each with a mark before its
-// name.
-std::vector<std::string> facesOnlyFor(VALUE book);
 
 // The clip precision to make a font with: 0x80 for one that a book has installed privately, else 0.
 uint8_t FontIsEmbedded(const FDESC* description);

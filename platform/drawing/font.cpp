@@ -6,7 +6,6 @@
 
 #include "platform/inner/font.h"
 
-#include "platform/fontfile.h"
 #include "platform/inner/draw.h"
 #include "platform/inner/handle.h"
 #include "platform/inner/wide.h"
@@ -48,7 +47,6 @@ constexpr struct {
 constexpr int defaultHeight = -16;  // 12 points
 
 constexpr int designSize = 2048;
-constexpr int outlineSize = 48;  // Qt makes no larger outlines bold
 
 // What decides how a font looks. Without a height it names a design.
 struct Key {
@@ -197,10 +195,6 @@ Design makeDesign(const LOGFONT& font, const Key& key)
     design.family = choice.family;
     design.bold = key.bold;
     design.italic = key.italic;
-    design.isStrangers =
-        !design.family.isEmpty() && design.family[0] >= firstFamilyMark && design.family[0] <= lastFamilyMark;
-    if (design.isStrangers)
-        design.outlines = rawFont(design, outlineSize, Look::Smooth, QFont::PreferNoHinting);
     const QRawFont raw = rawFont(design, designSize, Look::Smooth, QFont::PreferNoHinting);
     design.isThickened = design.bold && lacksBold(raw);
     design.ascent = raw.ascent();
@@ -275,22 +269,6 @@ bool Typeface::isLifted(uint8_t c) const
         lifted_[c] = font(Look::Smooth).boundingRect(design.glyphs[c]).top() < -ascent;
     }
     return lifted_[c];
-}
-
-QPainterPath Typeface::shapeOf(uint8_t c, QPointF place) const
-{
-    constexpr int mostPointsKept = 20'000;
-    const double scale = double(size) / outlineSize;
-    const QTransform toPlace(scale, 0, 0, scale, place.x(), place.y());
-    if (const auto found = design.shapes.find(c); found != design.shapes.end())
-        return toPlace.map(found->second);
-    QPainterPath path = design.outlines.pathForGlyph(design.glyphs[c]);
-    path.setFillRule(Qt::WindingFill);  // parts of a letter may overlap
-    if (design.pointsKept + path.elementCount() <= mostPointsKept) {
-        design.shapes.emplace(c, path);
-        design.pointsKept += path.elementCount();
-    }
-    return toPlace.map(path);
 }
 
 std::shared_ptr<const FontShape> fontOf(HFONT font)

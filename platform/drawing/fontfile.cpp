@@ -4,8 +4,6 @@
 #include "platform/fontfile.h"
 
 #include "platform/inner/font.h"
-#include "platform/inner/fonttrial.h"
-#include "platform/inner/wide.h"
 
 #include <QDataStream>
 #include <QFont>
@@ -15,8 +13,7 @@
 
 #include <bit>
 #include <cstring>
-#include <functional>
-#include <string_view>
+#include <span>
 
 namespace platform {
 namespace {
@@ -42,7 +39,7 @@ quint32 checksumOf(const QByteArray& padded)
     return sum;
 }
 
-QByteArray joined(const std::vector<Table>& tables)
+QByteArray fileOf(const std::vector<Table>& tables)
 {
     QByteArray directory, contents;
     QDataStream out(&directory, QIODevice::WriteOnly);
@@ -59,82 +56,6 @@ QByteArray joined(const std::vector<Table>& tables)
     return directory + contents;
 }
 
-// No others: fonts may have many, of any length.
-QByteArray namesWith(const std::u16string& family, const std::u16string& style)
-{
-    constexpr quint16 format = 0, count = 2, textsAt = 6 + count * 12, windows = 3, unicode = 1, english = 0x409;
-    QByteArray names;
-    QDataStream out(&names, QIODevice::WriteOnly);
-    out << format << count << textsAt;
-    out << windows << unicode << english << quint16(1) << quint16(2 * family.size()) << quint16(0);
-    out << windows << unicode << english << quint16(2) << quint16(2 * style.size()) << quint16(2 * family.size());
-    for (const char16_t letter : family + style)
-        out << quint16(letter);
-    return names;
-}
-
-// FreeType isn't asked about a stranger's file before it is tried. Tables that lie upon each other could fill the
-// memory.
-class GivenTables {
-public:
-    explicit GivenTables(const QByteArray& file) : file_(file), left_(file.size()) {}
-
-    QByteArray take(const char* tag)
-    {
-        constexpr quint32 firstOfCollectionAt = 12;
-        const quint64 directory = file_.startsWith("ttcf") ? numberAt(firstOfCollectionAt) : 0;
-        const quint64 end = directory + headBytes + (numberAt(directory + 4) >> 16) * entryBytes;
-        for (quint64 entry = directory + headBytes; entry < end; entry += entryBytes)
-            if (numberAt(entry) == qFromBigEndian<quint32>(tag)) {
-                const QByteArray bytes = file_.mid(numberAt(entry + 8), numberAt(entry + 12));
-                return (left_ -= bytes.size()) < 0 ? QByteArray() : bytes;
-            }
-        return {};
-    }
-
-private:
-    quint32 numberAt(quint64 at) const
-    {
-        return at + 4 <= quint64(file_.size()) ? qFromBigEndian<quint32>(file_.constData() + at) : 0;
-    }
-
-    const QByteArray file_;
-    qsizetype left_;
-};
-
-// With a family, for a stranger's. Each letter of it may bring a program that moves its points onto pixels, and runs
-// for as long as it likes. Where a font has none, FreeType moves them itself.
-QByteArray fileOf(const std::function<QByteArray(const char* tag)>& tableOf, const std::string& family = {},
-                  const std::string& style = {})
-{
-    constexpr qsizetype longestProgramAt = 26, maxpBytes = 32;  // FreeType reads on behind a shorter one
-    std::vector<Table> tables;
-    for (const char* const tag : tags) {
-        QByteArray bytes = tableOf(tag);
-        if (!family.empty()) {
-            if (tag == std::string_view("fpgm") || tag == std::string_view("prep"))
-                continue;
-            if (tag == std::string_view("maxp"))
-                bytes = bytes.leftJustified(maxpBytes, '\0').replace(longestProgramAt, 2, "\0\0", 2);
-            if (tag == std::string_view("name"))
-                bytes = namesWith(Wide(family), Wide(style));
-        }
-        if (!bytes.isEmpty())
-            tables.push_back({tag, std::move(bytes)});
-    }
-    // A font of coloured pictures has the other tables too, and would draw nothing.
-    const bool hasOutlines = std::ranges::any_of(tables, [](const Table& table) {
-        return table.tag == std::string_view("glyf") || table.tag == std::string_view("CFF ");
-    });
-    return hasOutlines ? joined(tables) : QByteArray();
-}
-
-std::vector<std::byte> bytesOf(const QByteArray& file)
-{
-    const auto bytes = std::as_bytes(std::span(file.constData(), size_t(file.size())));
-    return {bytes.begin(), bytes.end()};
-}
-
 }
 
 std::vector<std::byte> GetFontData(const LOGFONT& font)
@@ -146,16 +67,15 @@ std::vector<std::byte> GetFontData(const LOGFONT& font)
     wanted.setBold(font.lfWeight >= FW_BOLD);
     wanted.setItalic(font.lfItalic != 0);
     const QRawFont raw = QRawFont::fromFont(wanted);
-    return bytesOf(fileOf([&](const char* tag) { return raw.fontTable(tag); }));
-}
-
-std::vector<std::byte> GetHarmlessFont(std::span<const std::byte> fontFile, const std::string& family,
-                                       const std::string& style)
-{
-    GivenTables given(QByteArray(reinterpret_cast<const char*>(fontFile.data()), qsizetype(fontFile.size())));
-    const std::vector<std::byte> file =
-        bytesOf(fileOf([&](const char* tag) { return given.take(tag); }, family, style));
-    return drawsQuickly(file) ? file : std::vector<std::byte>();
+    std::vector<Table> tables;
+    for (const char* const tag : tags)
+        if (const QByteArray bytes = raw.fontTable(tag); !bytes.isEmpty())
+            tables.push_back({tag, bytes});
+    // A font of coloured pictures has the other tables too, and would draw nothing.
+    const bool hasOutlines = !raw.fontTable("glyf").isEmpty() || !raw.fontTable("CFF ").isEmpty();
+    const QByteArray file = hasOutlines ? fileOf(tables) : QByteArray();
+    const auto bytes = std::as_bytes(std::span(file.constData(), size_t(file.size())));
+    return {bytes.begin(), bytes.end()};
 }
 
 }

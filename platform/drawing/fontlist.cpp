@@ -3,7 +3,6 @@
 #include "platform/inner/font.h"
 
 #include "platform/file.h"
-#include "platform/fontfile.h"
 #include "platform/inner/path.h"
 #include "platform/inner/wide.h"
 #include "platform/separators.h"
@@ -30,14 +29,13 @@ std::map<std::string, Added>& addedFonts()
     return fonts;
 }
 
-// Those to be listed, each once, without the maker that Qt adds where there are several.
+// Each once, without the maker that Qt adds where there are several.
 QStringList allFamilies()
 {
     QStringList families = QFontDatabase::families();
     for (QString& family : families)
         family = family.left(family.indexOf(" ["));
     families.removeDuplicates();
-    families.removeIf([](const QString& family) { return family < QLatin1String(" "); });
     return families;
 }
 

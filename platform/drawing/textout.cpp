@@ -6,7 +6,6 @@
 #include "platform/inner/draw.h"
 #include "platform/inner/filenames.h"
 #include "platform/inner/look.h"
-#include "platform/inner/outline.h"
 #include "platform/text.h"
 #include "platform/worklimit.h"
 
@@ -54,47 +53,8 @@ int logicalHeight(const Context& c, int pixels)
     return c.mapping.toLogical({0, pixels + c.mapping.viewportOrigin.y}).y - c.mapping.windowOrigin.y;
 }
 
-// Painters take minutes for some letters. As sets of pixels all are drawn soon, without smooth edges.
-void fillLetter(QPainter& painter, const QPainterPath& letter, const QColor& colour)
-{
-    const QPaintDevice& device = *painter.device();
-    const QTransform toDevice = painter.transform();
-    if (device.devType() != QInternal::Image || isSoonSmooth(toDevice.map(letter), device.height())) {
-        painter.fillPath(letter, colour);
-        return;
-    }
-    if (IsBreakAsked())
-        return;
-    std::vector<POINT> outline;
-    for (const QPointF& point : letter.toFillPolygon(toDevice))
-        outline.push_back({int(std::lround(point.x())), int(std::lround(point.y()))});
-    Pixels pixels;
-    addPolygon(pixels, {0, 0, device.width(), device.height()}, outline, FillRule::Winding);
-    pixels.tidy();
-    painter.resetTransform();
-    for (const Pixels::Run& run : pixels.runs())
-        painter.fillRect(run.left, run.y, run.right - run.left, 1, colour);
-    painter.setTransform(toDevice);
-}
-
 // Who closes meanwhile sees the rest no more.
 bool isLeft(LateWorkLimit& limit) { return limit.isOver() && IsBreakAsked(); }
-
-void paintStrangersLetters(QPainter& painter, const Typeface& face, QPointF at, std::string_view text,
-                           const std::vector<int>& advances, const QColor& colour)
-{
-    LateWorkLimit limit(std::chrono::seconds(1));
-    const bool before = painter.testRenderHint(QPainter::Antialiasing);
-    painter.setRenderHint(QPainter::Antialiasing);
-    for (size_t i = 0; i < text.size() && !(i > 0 && isLeft(limit)); i++) {
-        const QPainterPath letter = face.shapeOf(uint8_t(text[i]), at);
-        fillLetter(painter, letter, colour);
-        if (face.design.isThickened)
-            fillLetter(painter, letter.translated(std::max(1, face.size / 24), 0), colour);
-        at.rx() += advances[i];
-    }
-    painter.setRenderHint(QPainter::Antialiasing, before);
-}
 
 void paintGlyphs(Context& context, QPainter& painter, const Typeface& face, int x, int baseline, std::string_view text,
                  const std::vector<int>& advances, Look look)
@@ -107,7 +67,7 @@ void paintGlyphs(Context& context, QPainter& painter, const Typeface& face, int 
     int at = 0;
     for (size_t i = 0; i < text.size(); i++) {
         const uint8_t c = uint8_t(text[i]);
-        const bool plain = !face.design.isStrangers && face.isLifted(c);
+        const bool plain = face.isLifted(c);
         (plain ? plainGlyphs : glyphs).push_back(face.design.glyphs[c]);
         (plain ? plainPlaces : places).emplace_back(at, 0);
         at += advances[i];
@@ -128,10 +88,7 @@ void paintGlyphs(Context& context, QPainter& painter, const Typeface& face, int 
                 painter.drawGlyphRun(QPointF(x + std::max(1, face.size / 24), feet), run);
         }
     };
-    if (face.design.isStrangers)
-        paintStrangersLetters(painter, face, {double(x), feet}, text, advances, colour);
-    else
-        draw(face.font(look), glyphs, places);
+    draw(face.font(look), glyphs, places);
     if (!plainGlyphs.empty())
         draw(face.plainFont(look), plainGlyphs, plainPlaces);
     const int thickness = std::max(1, face.height() / 16);

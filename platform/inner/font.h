@@ -4,12 +4,10 @@
 #include "platform/font.h"
 #include "platform/inner/surface.h"
 
-#include <QPainterPath>
 #include <QRawFont>
 
 #include <array>
 #include <bitset>
-#include <map>
 
 namespace platform {
 
@@ -27,14 +25,10 @@ struct Design {
     QString family;
     bool bold = false, italic = false, fixed = false;
     bool isThickened = false;  // Qt leaves bold out, so letters are drawn twice
-    bool isStrangers = false;  // somebody whom the user doesn't trust has brought it
     uint8_t group = 0;         // FF_...
     double ascent = 0, descent = 0, average = 0;
     std::array<uint32_t, 256> glyphs;
     std::array<double, 256> widths;
-    QRawFont outlines;                               // a stranger's
-    mutable std::map<uint8_t, QPainterPath> shapes;  // of letters that were drawn, but for those of too many points
-    mutable int pointsKept = 0;
 };
 
 // A font at one size in pixels. Qt's fonts are made when text is
@@ -48,9 +42,6 @@ public:
     const QRawFont& font(Look look) const;
     const QRawFont& plainFont(Look look) const;
     bool isLifted(uint8_t c) const;
-    // FreeType has no room for the pixels of letters that are too large or too far off, and Qt crashes then. A font can
-    // show such ones at some sizes only, or now and then. So a stranger's letters are drawn as shapes.
-    QPainterPath shapeOf(uint8_t c, QPointF place) const;
     int height() const { return ascent + descent; }
     // How far a finer picture's letters must rise for their feet to stay in the cell, which has whole pixels. Never so
     // far that accents leave it.

@@ -2,7 +2,6 @@
 
 #include "runtime/dialogs/commanddialogs.h"
 
-#include "base/display/embeddedfonts.h"
 #include "base/tables/objectclass.h"
 #include "common/guards.h"
 #include "platform/commondialogs.h"
@@ -75,10 +74,6 @@ bool ApplyChosenFont(const Choice& choice, const LOGFONT& chosen, int tenths)
 void fill(HWND dialog, const Choice& choice)
 {
     SetWindowText(dialog, runtimeText(RuntimeText::CharacterTitle).c_str());
-    for (const std::string& face : facesOnlyFor(environment.currentBook))
-        if (const ARG name = toArg(face.c_str() + 1);
-            SendDlgItemMessage(dialog, IDC_FONTFACE, CB_FINDSTRINGEXACT, WPARAM(-1), name) == CB_ERR)
-            SendDlgItemMessage(dialog, IDC_FONTFACE, CB_ADDSTRING, 0, name);
     for (const auto& [name, style] : positions) {
         const LRESULT line = SendDlgItemMessage(dialog, scriptBox, CB_ADDSTRING, 0, toArg(runtimeText(name).c_str()));
         if (style == choice.position)

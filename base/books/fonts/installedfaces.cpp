@@ -2,11 +2,8 @@
 
 #include "base/books/installedfaces.h"
 
-#include "base/display/embeddedfonts.h"
 #include "base/model/arguments.h"
-#include "base/model/context.h"
 #include "base/model/fonts.h"
-#include "base/model/loaded.h"
 #include "platform/window.h"
 
 namespace base {
@@ -28,9 +25,9 @@ int wwFontFaceLookup(STATUS* status, FDESC* description, const char* face, HWND 
         if (!screen)
             return Status::NoDrawingMemory;
         // Without a name all fonts would be listed.
-        const std::string drawn = faceToDraw(BookFindByNumber(storeContext.file), description->face());
+        const std::string asked(description->face());
         const bool found =
-            !drawn.empty() && EnumFontFamilies(screen, drawn.c_str(), EnumFontFaceFunc, toArg(description)) == 0;
+            !asked.empty() && EnumFontFamilies(screen, asked.c_str(), EnumFontFaceFunc, toArg(description)) == 0;
         ReleaseDC(window, screen);
         return found;
     });

@@ -14,12 +14,10 @@
 #include "common/guards.h"
 #include "platform/file.h"
 #include "platform/font.h"
-#include "platform/fontfile.h"
 #include "platform/memory.h"
 #include "platform/settings.h"
 #include "platform/text.h"
 #include "platform/window.h"
-#include "platform/worklimit.h"
 
 #include <functional>
 
@@ -40,28 +38,15 @@ struct FontName {
     }
 };
 
-// Who has brought a font, and whose books it draws: the user, a server, or in secure mode whoever has made the books of
-// this machine.
-struct Owner {
-    bool isStranger = false;
-    std::string server = {};
-
-    bool operator==(const Owner&) const = default;
-};
-
 struct FontResource {
     FontName name;
     bool isPrivate = false, installOnOpen = false, scrambled = false;
-    Owner owner = {};
-    char familyMark = 0;  // a stranger's
     std::span<const std::byte> font;
 };
 
 struct BookFont {
     FontName name;
     bool isPrivate = false;
-    Owner owner = {};
-    char familyMark = 0;
     std::string fontFile = {}, resourceFile = {};  // none when the machine has such a font already
     std::vector<RESREF> users = {};
 
@@ -126,17 +111,12 @@ std::string FontFileHashName(const FontName& name)
     return fileName;
 }
 
-// One that only stands in for the face has a full name of its own.
-bool isItself(const ENUMLOGFONT& font)
-{
-    const std::string_view face = font.elfLogFont.lfFaceName;
-    return lstrcmpi(std::string_view(font.elfFullName).substr(0, face.size()), face) == 0;
-}
-
 int differsFrom(const ENUMLOGFONT* font, const TEXTMETRIC*, uint32_t type, LPARAM parameter)
 {
     const FontName listed{font->elfLogFont.lfFaceName, font->elfStyle};
-    return !(type & TRUETYPE_FONTTYPE && isItself(*font) && listed.isSameAs(*pointerIn<const FontName>(parameter)));
+    // One that only stands in for the face has a full name of its own.
+    const bool isItself = lstrcmpi(std::string_view(font->elfFullName).substr(0, listed.face.size()), listed.face) == 0;
+    return !(type & TRUETYPE_FONTTYPE && isItself && listed.isSameAs(*pointerIn<const FontName>(parameter)));
 }
 
 Result<bool> machineHas(const FontName& name)
@@ -147,42 +127,6 @@ Result<bool> machineHas(const FontName& name)
     const bool found = EnumFontFamilies(screen, name.face.c_str(), differsFrom, toArg(&name)) == 0;
     ReleaseDC(0, screen);
     return found;
-}
-
-// Bold, italic, both or neither: those that the face has letters of its own for.
-std::vector<uint8_t> stylesOf(const std::string& face)
-{
-    const HDC screen = GetDC(0);
-    const AtExit release([&] { ReleaseDC(0, screen); });
-    std::vector<uint8_t> styles;
-    const auto note = [](const ENUMLOGFONT* font, const TEXTMETRIC*, uint32_t, LPARAM list) {
-        const LOGFONT& listed = font->elfLogFont;
-        if (isItself(*font))
-            pointerIn<std::vector<uint8_t>>(list)->push_back(
-                uint8_t((listed.lfWeight >= FW_BOLD ? FDESC::Bold : 0) | (listed.lfItalic ? FDESC::Italic : 0)));
-        return 1;
-    };
-    EnumFontFamilies(screen, face.c_str(), note, toArg(&styles));
-    return styles;
-}
-
-Owner ownerOf(const BookEntry* book) { return isTrusted(book) ? Owner() : Owner{true, book ? book->server : ""}; }
-
-char familyMarkOf(const Owner& owner)
-{
-    const auto font = std::ranges::find(fonts, owner, &BookFont::owner);
-    return font == fonts.end() ? 0 : font->familyMark;
-}
-
-Result<char> familyMarkFor(const Owner& owner)
-{
-    char mark = familyMarkOf(owner);
-    if (!owner.isStranger || mark)
-        return mark;
-    for (mark = firstFamilyMark; std::ranges::count(fonts, mark, &BookFont::familyMark) > 0; mark++)
-        if (mark == lastFamilyMark)
-            return Status::TableFull;
-    return mark;
 }
 
 // Without an extension.
@@ -204,7 +148,6 @@ void dropEmptyPrivateFolder()
         privateFolder.clear();
 }
 
-// Empty for a stranger's that would hold the reader up.
 std::vector<std::byte> fileOf(const FontResource& resource)
 {
     std::vector<std::byte> bytes(resource.font.begin(), resource.font.end());
@@ -213,8 +156,7 @@ std::vector<std::byte> fileOf(const FontResource& resource)
         for (std::byte& byte : bytes)
             byte ^= key;
     }
-    return resource.familyMark ? GetHarmlessFont(bytes, resource.familyMark + resource.name.face, resource.name.style)
-                               : bytes;
+    return bytes;
 }
 
 // A private one needn't outlast the machine, and waits for no disk.
@@ -233,8 +175,7 @@ bool writeFont(const std::string& path, std::span<const std::byte> bytes, bool i
 
 Status WriteFontFiles(BookFont& font, const FontResource& resource)
 {
-    // A stranger's styles of a face that the machine has in part would stay apart from the others.
-    TRY_SET(const bool present, resource.familyMark ? false : machineHas(resource.name));
+    TRY_SET(const bool present, machineHas(resource.name));
     if (present)
         return Status::Ok;
 
@@ -246,18 +187,14 @@ Status WriteFontFiles(BookFont& font, const FontResource& resource)
         dropEmptyPrivateFolder();
     });
     DeleteFile(resourceFile);
-    const std::vector<std::byte> file = fileOf(resource);
-    if (resource.familyMark && file.empty())
-        return Status::Ok;
-    if (!writeFont(fontFile, file, resource.isPrivate)
+    if (!writeFont(fontFile, fileOf(resource), resource.isPrivate)
         || !CreateScalableFontResource(resource.isPrivate, resourceFile.c_str(), fontFile.c_str(), nullptr))
         return Status::DiskFull;
     if (!AddFontResource(resourceFile.c_str()))
         return Status::BadResource;
     takeBack.cancel();
 
-    font = {resource.name, resource.isPrivate, resource.owner,       resource.familyMark,
-            fontFile,      resourceFile,       std::move(font.users)};
+    font = {resource.name, resource.isPrivate, fontFile, resourceFile, std::move(font.users)};
     if (!resource.isPrivate) {
         const std::string key = Format("%s %s (TrueType)", resource.name.face, resource.name.style);
         WriteProfileString("Fonts", key.c_str(), resourceFile.c_str());
@@ -265,10 +202,9 @@ Status WriteFontFiles(BookFont& font, const FontResource& resource)
     return Status::Ok;
 }
 
-BookFont* findFont(const FontResource& resource)
+BookFont* findFont(const FontName& name)
 {
-    const auto found = std::ranges::find_if(
-        fonts, [&](const BookFont& font) { return font.owner == resource.owner && font.name.isSameAs(resource.name); });
+    const auto found = std::ranges::find_if(fonts, [&](const BookFont& font) { return font.name.isSameAs(name); });
     return found == fonts.end() ? nullptr : &*found;
 }
 
@@ -288,24 +224,18 @@ public:
     FontChanges& operator=(const FontChanges&) = delete;
 
     bool any = false, forOthers = false;
-    // For all that a stranger's book brings: it may be thousands.
-    const WorkLimit patience{std::chrono::seconds(2)};
 };
 
 Status install(const RESREF& user, std::span<const std::byte> data, FontRequest request, FontChanges& changes)
 {
     TRY_SET(FontResource resource, readResource(data));
-    // What a stranger's book brings goes with it, whatever the book says.
-    resource.owner = ownerOf(findBook(user.book));
-    resource.isPrivate |= resource.owner.isStranger;
-    if (resource.owner.isStranger && changes.patience.isOver())
-        return Status::Ok;
+    // What a book brings that the user doesn't trust goes with it, whatever the book says.
+    resource.isPrivate |= !isTrusted(findBook(user.book));
     if (request == FontRequest::InstallAll && !resource.installOnOpen)
         return Status::Ok;
 
-    TRY_SET(resource.familyMark, familyMarkFor(resource.owner));
-    BookFont added{resource.name, resource.isPrivate, resource.owner, resource.familyMark};
-    BookFont* const known = findFont(resource);
+    BookFont added{resource.name, resource.isPrivate};
+    BookFont* const known = findFont(resource.name);
     BookFont& font = known ? *known : added;
     if (!known || (!font.isInstalled() && request == FontRequest::InstallReferenced)) {
         TRY(WriteFontFiles(font, resource));
@@ -385,11 +315,10 @@ Status removeFontsOf(uint16_t book, FontChanges& changes)
     return allDeleted ? Status::Ok : Status::BadPath;
 }
 
-Result<EmbeddedFontList::Entry> listEntry(const RESREF& font, std::span<const std::byte> data)
+Result<EmbeddedFontList::Entry> listEntry(std::span<const std::byte> data)
 {
-    TRY_SET(FontResource resource, readResource(data));
-    resource.owner = ownerOf(findBook(font.book));
-    const BookFont* const known = findFont(resource);
+    TRY_SET(const FontResource resource, readResource(data));
+    const BookFont* const known = findFont(resource.name);
     EmbeddedFontList::Entry entry{};
     entry.isPrivate = resource.isPrivate;
     entry.installed = known && known->isInstalled();
@@ -441,29 +370,6 @@ Result<std::vector<std::byte>> fontFileInResource(std::span<const std::byte> dat
     return fileOf(resource);
 }
 
-std::string faceToDraw(const BookEntry* book, std::string_view face, uint8_t style)
-{
-    const std::string own(face.substr(!face.empty() && uint8_t(face.front()) <= lastFamilyMark));
-    const char mark = familyMarkOf(ownerOf(book));
-    const std::vector<uint8_t> brought = mark ? stylesOf(mark + own) : std::vector<uint8_t>();
-    // Real bold letters of the machine go before those that would be made of the brought ones.
-    const auto isAmong = [&](const std::vector<uint8_t>& styles) {
-        return std::ranges::count(styles, style & (FDESC::Bold | FDESC::Italic)) > 0;
-    };
-    return brought.empty() || (!isAmong(brought) && isAmong(stylesOf(own))) ? own : mark + own;
-}
-
-std::vector<std::string> facesOnlyFor(VALUE book)
-{
-    const Owner owner = ownerOf(bookEntryOf(book));
-    std::vector<std::string> faces;
-    for (const BookFont& font : fonts)
-        if (const std::string face = font.familyMark + font.name.face; font.familyMark && font.owner == owner
-            && font.isInstalled() && !std::ranges::count(faces, face) && stylesOf(font.name.face).empty())
-            faces.push_back(face);
-    return faces;
-}
-
 uint8_t FontIsEmbedded(const FDESC* description)
 {
     const bool found = std::ranges::any_of(fonts, [&](const BookFont& font) {
@@ -479,8 +385,8 @@ Result<void> BookFontResourceList(HGLOBAL* list, uint16_t book)
 {
     *list = 0;
     std::vector<EmbeddedFontList::Entry> entries;
-    TRY(withFontsOf(book, [&](const RESREF& font, std::span<const std::byte> data) {
-        TRY_SET(entries.emplace_back(), listEntry(font, data));
+    TRY(withFontsOf(book, [&](const RESREF&, std::span<const std::byte> data) {
+        TRY_SET(entries.emplace_back(), listEntry(data));
         return Status::Ok;
     }));
     if (entries.empty())

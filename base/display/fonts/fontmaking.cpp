@@ -157,13 +157,6 @@ void takeMetrics(FONTENTRY& entry, const TEXTMETRIC& metrics, int size, int reso
     entry.baselineShift = int16_t(shift);
 }
 
-FDESC fontToDraw(const FONTENTRY& entry)
-{
-    FDESC font = entry.description;
-    font.setFace(faceToDraw(BookFindByNumber(fileOfRecord(entry.owner)), font.face(), font.style));
-    return font;
-}
-
 // In pixels per inch. Settings that can't be page units to the pixel are put right on the way.
 int pageResolution(OP book, int screenResolution)
 {
@@ -219,7 +212,7 @@ bool isDialogFace(std::string_view face)
 
 bool makeScreenFont(FONTENTRY& entry, HDC device)
 {
-    const FDESC font = fontToDraw(entry);
+    const FDESC font = entry.description;
     entry.screenFont = makeFontFor(font);
     if (!entry.screenFont)
         return false;
@@ -237,7 +230,7 @@ bool makeScreenFont(FONTENTRY& entry, HDC device)
 
 PrinterFont makePrinterFont(const FONTENTRY& entry, HDC printer)
 {
-    FDESC font = fontToDraw(entry);
+    FDESC font = entry.description;
     // Printers don't have the screen's system font; their own stands in.
     if (lstrcmpi(font.face(), "System") == 0) {
         const FDESC printersOwn = defaultFontOf(printer);
@@ -251,7 +244,7 @@ PrinterFont makePrinterFont(const FONTENTRY& entry, HDC printer)
 void measureAtPageResolution(FONTENTRY& entry)
 {
     const ScreenDC screen;
-    measurePageWidths(entry, fontToDraw(entry), screen, pageResolution(entry.owner, screen.resolution));
+    measurePageWidths(entry, entry.description, screen, pageResolution(entry.owner, screen.resolution));
 }
 
 bool matchPageFont(PrinterFont& font, HDC printer)

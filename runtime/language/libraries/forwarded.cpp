@@ -2,7 +2,6 @@
 // Each is a row that names the routine and the function; their types come from routines.def and the library's header,
 // and must fit. A library is loaded when a script first needs it, and stays.
 
-#include "base/display/embeddedfonts.h"
 #include "ext/cbt/cbt.h"
 #include "ext/dlg/dlg.h"
 #include "ext/reg/reg.h"
@@ -114,20 +113,6 @@ int32_t getBinaryKey(uint16_t size, Addr32 buffer, const char* name, const char*
     return buffer ? Plain::call(size, buffer, name, path) : badBuffer;
 }
 
-VALUE displayFonts(const char* family)
-{
-    using Plain = Forwarder<Routine::DisplayFonts, win, "DisplayFonts", decltype(::DisplayFonts)>;
-    std::string lines = textOfValue(Plain::call(family));
-    for (const std::string& face : base::facesOnlyFor(environment.currentBook)) {
-        const std::string line = textOfValue(Plain::call(face.c_str())).substr(1);
-        if (!family || !*family)
-            lines += "\r\n" + line;
-        else if (lstrcmpi(face.substr(1), family) == 0)
-            lines = line;
-    }
-    return textValue(lines);
-}
-
 }
 
 #define FORWARD_AS(routine, library, function, exported) \
@@ -181,6 +166,7 @@ FORWARD(DisplayAspectXY, win, DisplayAspectXY)
 FORWARD(DisplayAspectY, win, DisplayAspectY)
 FORWARD(DisplayBitsPerPixel, win, DisplayBitsPerPixel)
 FORWARD(DisplayColorPlanes, win, DisplayColorPlanes)
+FORWARD(DisplayFonts, win, DisplayFonts)
 FORWARD(DisplayLogPixelsX, win, DisplayLogPixelsX)
 FORWARD(DisplayLogPixelsY, win, DisplayLogPixelsY)
 FORWARD(GetIniFilePathname, win, GetIniFilePathname)
@@ -213,7 +199,6 @@ FORWARD(RegistryRemoveValue, reg, RegistryRemoveValue)
 FORWARD(RegistrySetBinaryKey32, reg, RegistrySetBinaryKey)
 FORWARD(RegistrySetKey, reg, RegistrySetKey)
 FORWARD(RegistryValueList, reg, RegistryValueList)
-BUILTIN(DisplayFonts, displayFonts)
 BUILTIN(RegistryGetBinaryKey32, getBinaryKey)
 
 FILE_SERVICE(ChooseDirectoryDlg, ChooseDirectoryDlg32)

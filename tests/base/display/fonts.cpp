@@ -213,51 +213,6 @@ TEST_CASE("a private font is there from the first book that has it to the last")
     CHECK(fontFilesInHome() == filesBefore);
 }
 
-TEST_CASE("letters that a stranger's book brings draw only books from there, whatever they are called")
-{
-    TestBook own, page, other;
-    own.save();  // from now on its file has another number than its entry
-    const auto entryOf = [](const TestBook& book) { return BookFindByNumber(book.file()); };
-    for (const auto& [book, address] :
-         {std::pair(&page, "http://a.com/a.vlk"), std::pair(&other, "http://b.com/b.vlk")}) {
-        entryOf(*book)->isRemote = true;
-        entryOf(*book)->server = address;
-    }
-    const Replaced trust(
-        bookTrust.trustsBooksFromAfar, +[] { return false; });
-    // Which of them have the letters, also where a script or rich text asks what there is.
-    const auto drawn = [&](const std::string& face) {
-        std::string all;
-        for (const auto& [book, name] :
-             {std::pair(&own, "own "), std::pair(&page, "page "), std::pair(&other, "other ")}) {
-            const bool isFixed = CachedFont(*book, face, -240)->widths[0].fixed != 0;
-            book->enter();
-            FDESC found;
-            (void)ask(wwFontFaceLookup, &found, face.c_str(), 0);
-            CHECK(isFixed == ((found.pitchAndFamily & 3) == FIXED_PITCH));
-            all += isFixed ? name : "";
-        }
-        return all;
-    };
-    const auto fonts = [&](const TestBook& book) { return entryOf(book)->number; };
-    const int filesBefore = fontFilesInHome();
-    for (const std::string face : {"Yiberation Mono", "Times New Roman"}) {
-        CAPTURE(face);
-        CHECK(install(fonts(page), fontResource(0, true, face)) == Status::Ok);
-        CHECK(drawn(face) == "page ");
-        CHECK(drawn(firstFamilyMark + face) == "page ");
-        CHECK(install(fonts(other), fontResource(0, true, face)) == Status::Ok);
-        must(RemoveBookFonts(fonts(page)));
-        CHECK(drawn(face) == "other ");
-        CHECK(install(fonts(own), fontResource(FontResourceHead::privateKind, true, face)) == Status::Ok);
-        must(RemoveBookFonts(fonts(other)));
-        CHECK(drawn(face) == "own page other ");
-        must(RemoveBookFonts(fonts(own)));
-        CHECK(drawn(face) == "");
-    }
-    CHECK(fontFilesInHome() == filesBefore);
-}
-
 TEST_CASE("a public font stays among the user's fonts")
 {
     const TestStore store;
