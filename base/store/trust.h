@@ -45,12 +45,9 @@ bool isStranger(const BookEntry& book);
 // Whether the book may do all that its reader may.
 bool isTrusted(const BookEntry* book);
 
-// The number under which a book finds a format of the store's on the clipboard, or puts it there. In most formats
-// scripts come along. What a book copies that isn't trusted bears names that only this book takes: all others, which
-// may show what it must not know, get the words and pictures that lie beside it.
-uint32_t formatOnClipboard(uint32_t format, VALUE book);
-// For the current book.
-uint32_t formatOnClipboard(uint32_t format);
+// In the store's own formats scripts come along, and what is copied may be pasted into a book that trusts its scripts.
+// So a book that isn't trusted leaves them out, and gives the words and pictures alone. Asked about the current one.
+bool mayCopyScripts();
 
 // Whether pages and objects that are copied from one book into the other come without their scripts: these would have
 // more rights there.

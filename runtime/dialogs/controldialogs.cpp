@@ -11,7 +11,6 @@
 #include "platform/clipboard.h"
 #include "platform/listdialog.h"
 #include "runtime/machine/routines.h"
-#include "runtime/shared/clipboard.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/viewers/filedialogs.h"
@@ -100,7 +99,7 @@ uint16_t runPasteSpecialDialog(HWND owner, std::span<const PasteOffer> offers)
     std::vector<uint16_t> formats;
     std::vector<std::string> names;
     for (const PasteOffer& offer : offers) {
-        if (isOnClipboard(offer.format)) {
+        if (IsClipboardFormatAvailable(offer.format)) {
             formats.push_back(offer.format);
             names.push_back(shownNameOf(offer));
         }

@@ -36,7 +36,7 @@ ClipData::~ClipData()
 
 Status ClipData::SetFormatData(uint32_t format, HANDLE data)
 {
-    const FORMATETC described = plainFormat(uint16_t(formatOnClipboard(format)));
+    const FORMATETC described = plainFormat(uint16_t(format));
     STGMEDIUM medium;
     medium.tymed = described.tymed;
     medium.hGlobal = data;
@@ -48,7 +48,9 @@ Status ClipData::SetFormatData(uint32_t format, HANDLE data)
 
 Status ClipData::put(uint32_t format, Result<GlobalBlock> block)
 {
-    return block ? SetFormatData(format, block->release()) : block.status();
+    if (!block || !mayCopyScripts())
+        return block.status();
+    return SetFormatData(format, block->release());
 }
 
 Status ClipData::PutOnClipboard() const
@@ -58,8 +60,7 @@ Status ClipData::PutOnClipboard() const
 
 Result<HANDLE> ClipData::GetFormatData(uint32_t format)
 {
-    const FORMATETC wanted{.cfFormat = uint16_t(formatOnClipboard(format)),
-                           .tymed = TYMED_HGLOBAL | mediumOfFormat(format)};
+    const FORMATETC wanted{.cfFormat = uint16_t(format), .tymed = TYMED_HGLOBAL | mediumOfFormat(format)};
     STGMEDIUM medium;
     ComPtr<IDataObject> clipboard;
     if (FAILED(data_->GetData(&wanted, &medium))

@@ -41,7 +41,7 @@ ENVPACKET* clientsPacket()
 Status copyToClipboard(const StoredText& text, TextRange range)
 {
     ClipFormats formats;
-    if (range.isEmpty() || !formats.add(formatOnClipboard(storeFormats.text), selectionAsStream(text, range))
+    if (range.isEmpty() || (mayCopyScripts() && !formats.add(storeFormats.text, selectionAsStream(text, range)))
         || !formats.addBytes(CF_TEXT, textOf(text, range)))
         return Status::CopyFailed;
     if (const Result<std::string> richText = fieldToRtf(text, clientsPacket(), range, PictureData::Included);

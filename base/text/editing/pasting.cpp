@@ -7,7 +7,6 @@
 #include "base/model/instance.h"
 #include "base/model/streams.h"
 #include "base/store/screen.h"
-#include "base/store/trust.h"
 #include "base/text/inner/clippictures.h"
 #include "base/text/inner/inlinegraphics.h"
 #include "base/text/inner/richtext.h"
@@ -26,7 +25,7 @@ uint32_t chooseFormat(uint32_t wanted)
 {
     for (const uint32_t format :
          {storeFormats.text, storeFormats.richText, CF_TEXT, CF_DIB, CF_BITMAP, CF_METAFILEPICT})
-        if ((wanted == 0 || wanted == format) && IsClipboardFormatAvailable(formatOnClipboard(format)))
+        if ((wanted == 0 || wanted == format) && IsClipboardFormatAvailable(format))
             return format;
     return 0;
 }
@@ -116,7 +115,7 @@ Status pasteCommand(CurrentText& text, const PASTEINFO* request)
         return Status::ClipboardFailed;
     const TextRange selected = replacedSelection(text);
     const uint32_t format = chooseFormat(request ? request->format : 0);
-    const HANDLE data = GetClipboardData(formatOnClipboard(format));
+    const HANDLE data = GetClipboardData(format);
     const AtExit repaint([&] { text.damageAll(); });
     if (!data)
         return showCaretAt(text, selected.from);

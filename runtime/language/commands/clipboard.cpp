@@ -14,7 +14,6 @@
 #include "runtime/machine/bridge.h"
 #include "runtime/machine/errors.h"
 #include "runtime/machine/routines.h"
-#include "runtime/shared/clipboard.h"
 #include "runtime/shared/mouse.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
@@ -198,7 +197,7 @@ uint32_t PasteCommand(const CommandCall&)
     // A page that has just been turned may have given the focus to a text: that keeps no copied page out.
     if (IsScriptCommandContext())
         wanted.insert(wanted.begin(), {own.text, own.richText, CF_TEXT, CF_DIB, CF_BITMAP, CF_METAFILEPICT});
-    const auto format = std::ranges::find_if(wanted, isOnClipboard);
+    const auto format = std::ranges::find_if(wanted, IsClipboardFormatAvailable);
     return format == wanted.end() ? refuse(ScriptError::ClipboardFailed) : PasteFormat(*format);
 }
 
@@ -249,7 +248,7 @@ uint32_t PasteSpecialCommand(const CommandCall& call)
     }
     const std::string name = textOfValue(call.argument(0));
     for (const uint16_t format : formatsFor(PasteInto::Either))
-        if (isOnClipboard(format) && lstrcmpi(nameOfFormat(format), name) == 0)
+        if (IsClipboardFormatAvailable(format) && lstrcmpi(nameOfFormat(format), name) == 0)
             return PasteFormat(format);
     reportOutcome(Outcome::InvalidClipboardFormat);
     return 0;

@@ -4,7 +4,6 @@
 #include "platform/attention.h"
 #include "platform/clipboard.h"
 #include "runtime/language/subject.h"
-#include "runtime/shared/clipboard.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
@@ -31,7 +30,7 @@ VALUE clipboardFormats()
     if (const OpenedClipboard clipboard(state.mainFrame); clipboard)
         for (uint32_t format = 0; (format = EnumClipboardFormats(format));)
             for (const auto& [number, name] : known)
-                if (format == formatOnClipboard(number))
+                if (format == number)
                     names.push_back(textValue(runtimeText(name)));
     return listValue(names);
 }

@@ -18,7 +18,6 @@
 #include "platform/menu.h"
 #include "platform/settings.h"
 #include "runtime/machine/dispatch.h"
-#include "runtime/shared/clipboard.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/state.h"
@@ -98,7 +97,10 @@ bool mayTake(const VIEWER& viewer, ScriptMessage command)
         && (command == Copy || quietly(getProperty(viewer.instance, viewer.bookRef, Property::PageCount)) > 1);
 }
 
-bool clipboardHas(std::initializer_list<uint32_t> formats) { return std::ranges::any_of(formats, isOnClipboard); }
+bool clipboardHas(std::initializer_list<uint32_t> formats)
+{
+    return std::ranges::any_of(formats, IsClipboardFormatAvailable);
+}
 
 bool mayPaste(const VIEWER& viewer)
 {

@@ -438,7 +438,7 @@ TEST_CASE("a paste that fails or finds nothing keeps the selected text")
     }
 }
 
-TEST_CASE("scripts that a book copies in secure mode have a format that only this book knows")
+TEST_CASE("what a book copies that isn't trusted has no scripts for others")
 {
     const FieldBook book("one two");
     book.set(*book.field, Property::MakeHotword, MAKELONG(4, 3));
@@ -447,8 +447,6 @@ TEST_CASE("scripts that a book copies in secure mode have a format that only thi
             bookTrust.allowsLibraries, +[] { return false; });
         book.select(0, 7);
         book.input(FocusCommand::CopyText, 0);
-        CHECK(paste(book, storeFormats.text) == Status::Ok);
-        CHECK(fieldOf(book.record()).hotwordCount == 1);
     }
     CHECK_FALSE(IsClipboardFormatAvailable(storeFormats.text));
     CHECK(IsClipboardFormatAvailable(storeFormats.richText));
