@@ -7,7 +7,6 @@
 #pragma once
 
 #include "platform/draw.h"
-#include "platform/memory.h"
 
 #include <string>
 #include <vector>
@@ -31,9 +30,7 @@ struct DEVMODE {
 
 struct DOCINFO {
     const char* lpszDocName = nullptr;
-    const char* lpszOutput = nullptr;       // a PDF file; without one, the port "FILE:" asks the user
-    const char* folderToPropose = nullptr;  // for that file; null: the current one
-    Whose whose = Whose::User;              // it lies in memory until its end
+    const char* lpszOutput = nullptr;  // a PDF file; without one, the port "FILE:" asks the user
 };
 
 // The user always chooses a printer, never pages or a file.

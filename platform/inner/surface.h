@@ -29,9 +29,8 @@ struct Surface {
     bool mono = false;           // each pixel is black or white
     std::vector<uint32_t> bits;  // 0xFFrrggbb
     QImage image;
-    Region dirty;                   // drawn but not shown yet
-    QPainter* page = nullptr;       // the sheet that gets the same calls, or null
-    Whose whosePage = Whose::User;  // its memory counts as theirs
+    Region dirty;              // drawn but not shown yet
+    QPainter* page = nullptr;  // the sheet that gets the same calls, or null
 
     // The same picture as people see it, drawn by the same calls: with smooth edges, and on scaled screens in more
     // pixels. There is none as long as it would be the same, so whoever writes bits by himself drops it.

@@ -26,9 +26,7 @@
 #include <QProcess>
 
 #include <algorithm>
-#include <chrono>
 #include <cstring>
-#include <thread>
 
 namespace platform {
 namespace {
@@ -46,9 +44,6 @@ struct Document {
     QBuffer bytes;
     QPdfWriter writer{&bytes};
     QPainter painter;  // active from the first page on
-    int sheets = 0;
-    const bool isByStranger = !originOfDialogs().empty();
-    const std::chrono::steady_clock::time_point began = std::chrono::steady_clock::now();
 };
 
 // The surface of a printer's context. So the document ends with that, when nobody has ended it.
@@ -115,7 +110,7 @@ Measures measuresOf(const Printer& printer, const DEVMODE& settings)
 }
 
 // "": the user has cancelled.
-std::string askForFile(std::string_view title, const char* folder)
+std::string askForFile(std::string_view title)
 {
     if (isAnsweredByTest())
         return "C:" + GetEnvironmentVariable("VELLUMIA_HOME") + "/print.pdf";
@@ -128,7 +123,6 @@ std::string askForFile(std::string_view title, const char* folder)
                          .lpstrFilter = "PDF Files (*.pdf)\0*.pdf\0",
                          .lpstrFile = path,
                          .nMaxFile = sizeof path,
-                         .lpstrInitialDir = folder,
                          .lpstrTitle = "Print to File",
                          .Flags = OFN_OVERWRITEPROMPT | OFN_NOCHANGEDIR,
                          .lpstrDefExt = "pdf"};
@@ -145,22 +139,9 @@ int writeToFile(const Document& document)
     return written ? 1 : GetLastError() == ERROR_DISK_FULL ? SP_OUTOFDISK : SP_ERROR;
 }
 
-constexpr std::chrono::milliseconds untilNextLook(100);
-
-// He may have clicked on a stranger's page for something else. Many sheets take him longer to see.
-bool isLeftToGoOn(const Document& document, const Sheet& sheet, HDC printer)
-{
-    constexpr std::chrono::milliseconds timeToCancel(2000), moreForEachSheet(100);
-    const auto until = document.began + std::max(timeToCancel, document.sheets * moreForEachSheet);
-    for (; document.isByStranger && std::chrono::steady_clock::now() < until;
-         std::this_thread::sleep_for(untilNextLook))
-        if (sheet.mayGoOn && !sheet.mayGoOn(printer, 0))
-            return false;
-    return true;
-}
-
 int handToSpooler(const Document& document, const Sheet& sheet, HDC printer)
 {
+    constexpr int millisecondsBetweenLooks = 100;
     QProcess spooler;
     spooler.start(
         "lp",
@@ -171,7 +152,7 @@ int handToSpooler(const Document& document, const Sheet& sheet, HDC printer)
     spooler.write(document.bytes.data());
     spooler.closeWriteChannel();
     // A large document takes its time over a slow line, and `lp` gives up a silent server only after minutes.
-    while (spooler.state() != QProcess::NotRunning && !spooler.waitForFinished(int(untilNextLook.count())))
+    while (spooler.state() != QProcess::NotRunning && !spooler.waitForFinished(millisecondsBetweenLooks))
         if (sheet.mayGoOn && !sheet.mayGoOn(printer, 0)) {
             spooler.kill();
             spooler.waitForFinished();
@@ -241,12 +222,10 @@ int StartDoc(HDC printer, const DOCINFO* description)
     auto document = std::make_unique<Document>();
     document->title = description->lpszDocName ? description->lpszDocName : "";
     if (description->lpszOutput || sheet->printer.port == filePort) {
-        document->path = description->lpszOutput ? description->lpszOutput
-                                                 : askForFile(document->title, description->folderToPropose);
+        document->path = description->lpszOutput ? description->lpszOutput : askForFile(document->title);
         if (document->path.empty())
             return SP_USERABORT;
     }
-    sheet->whosePage = description->whose;
     typedOn = {};
     document->bytes.open(QIODevice::WriteOnly);
     document->writer.setTitle(WithTrueNames(document->title));
@@ -269,7 +248,6 @@ int StartPage(HDC printer)
     Document& document = *sheet->document;
     if (!(document.painter.isActive() ? document.writer.newPage() : document.painter.begin(&document.writer)))
         return SP_ERROR;
-    document.sheets++;
     // As JPEG, hatches would lose their colour.
     document.painter.setRenderHint(QPainter::LosslessImageRendering);
     sheet->wipe();
@@ -282,7 +260,7 @@ int EndPage(HDC printer)
     const std::shared_ptr<Sheet> sheet = sheetOf(printer);
     if (!sheet || !std::exchange(sheet->page, nullptr))
         return SP_ERROR;
-    return !sheet->goesOn(printer) ? SP_APPABORT : IsMemoryShort(sheet->whosePage) ? SP_OUTOFMEMORY : 1;
+    return !sheet->goesOn(printer) ? SP_APPABORT : IsMemoryShort(Whose::User) ? SP_OUTOFMEMORY : 1;
 }
 
 int EndDoc(HDC printer)
@@ -295,8 +273,6 @@ int EndDoc(HDC printer)
         return 1;
     if (!document->painter.end())
         return SP_ERROR;
-    if (!isLeftToGoOn(*document, *sheet, printer))
-        return SP_USERABORT;
     return document->path.empty() ? handToSpooler(*document, *sheet, printer) : writeToFile(*document);
 }
 

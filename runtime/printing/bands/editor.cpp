@@ -18,7 +18,6 @@
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/shared/visitsettings.h"
 #include "runtime/viewers/menus.h"
 #include "runtime/viewers/preview.h"
 #include "runtime/viewers/windowprocs.h"
@@ -188,7 +187,7 @@ void BandEditor::asViewer(const std::function<void()>& work)
         const Replaced focusRef(viewer.focusRef, *field_);
         const Replaced<HWND> page(viewer.hwndClient, edit_);       // so that the page window paints nothing of it
         const Replaced selected(state.focusWasSet, FocusSet::No);  // objects, by a script
-        const SetForNow quiet(environment.suspendMessages, 1u);
+        const Replaced quiet(environment.suspendMessages, 1u);
         SetCurrentViewer(&viewer);
         work();
         complainOfScriptError();

@@ -6,9 +6,7 @@
 #include "common/guards.h"
 #include "generated/scripterror.h"
 #include "platform/attention.h"
-#include "platform/choose.h"
 #include "platform/input.h"
-#include "runtime/books/books.h"
 #include "runtime/dialogs/procedures.h"
 #include "runtime/printing/printreport.h"
 #include "runtime/printing/spooler.h"
@@ -136,13 +134,8 @@ bool PrintJobStart(std::unique_ptr<PrinterDevice> printer, HWND owner)
     }
     const Replaced busy(state.busy, true);
     // First, since it may ask for the name of a file.
-    // A stranger's book would learn from the file what another book, to which its page led, has told that one.
-    const bool isSecure = environment.secureMode;
-    const std::string book = isSecure ? bookOfReader() : mainViewer().title, folder = isSecure ? OwnFolder() : "";
-    const std::string name = CharUpper(std::string_view(SplitPath(book).name));
-    const DOCINFO document{.lpszDocName = name.c_str(),
-                           .folderToPropose = folder.c_str(),
-                           .whose = isOfUntrustedBook(currentViewer().bookRef) ? Whose::Stranger : Whose::User};
+    const std::string name = CharUpper(std::string_view(SplitPath(mainViewer().title).name));
+    const DOCINFO document{.lpszDocName = name.c_str()};
     const int started = [&] {
         const ModalScope modal(owner);
         return modal ? StartDoc(context, &document) : SP_USERABORT;

@@ -9,7 +9,6 @@
 #include "runtime/shared/environment.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/shared/visitsettings.h"
 #include "runtime/viewers/modaldialogs.h"
 
 #include <algorithm>
@@ -39,7 +38,7 @@ Result<Outcome> runFor(VALUE page, HGLOBAL code)
 {
     TRY_SET(const Reference background, askReference(CdbCreateBkgndRef, page));
     const Replaced onPage(environment.currentPage, page), onBackground(environment.currentBackground, *background);
-    const SetForNow noBoxes(environment.suspend, 0u);
+    const Replaced noBoxes(environment.suspend, 0u);
     const Replaced<uint16_t> noError(environment.sysErrorNumber, 0);
     const VALUE value = RunCompiledScript(code);
     return Outcome{value, environment.severity ? environment.code : environment.sysErrorNumber};
@@ -55,7 +54,7 @@ int pageCount()
 
 Result<std::unique_ptr<PageSelection>> BeginPageSelection(int mostPages)
 {
-    // Their condition has the rights of the pages that it is judged on.
+    // Their condition and range are meant for its pages alone.
     if (settings.book != currentViewer().bookRef)
         return Status::WrongState;
     const PageRange range = settings.range();
