@@ -61,7 +61,7 @@ int playAndLook(HDC hdc, HANDLETABLE* objects, METARECORD* record, int objectCou
 Image makeImage(const PictureRecord& picture, HMETAFILE metafile, const RECT& pixels)
 {
     const SIZE size = sizeOf(pixels);
-    PictureRoom room = plainBitmapSizeOfMetafile(metafile) ? takePictureRoom(&picture, bytesOfImage(size)) : nullptr;
+    PictureRoom room = plainBitmapSizeOfMetafile(metafile) ? takePictureRoom(bytesOfImage(size)) : nullptr;
     if (!room)
         return {size};
     const HBITMAP image = CreateBitmap(size.cx, size.cy, 1, 32, nullptr);

@@ -77,12 +77,12 @@ Status enter(PictureRecord& record, HANDLE handle, GdiKind kind, PictureRoom roo
 }
 
 // Images of metafiles can be done without.
-Result<PictureRoom> makeRoomFor(OP picture, int64_t bytes)
+Result<PictureRoom> makeRoomFor(int64_t bytes)
 {
-    PictureRoom room = takePictureRoom(picture, bytes);
+    PictureRoom room = takePictureRoom(bytes);
     if (!room) {
         forgetMetafileImages();
-        room = takePictureRoom(picture, bytes);
+        room = takePictureRoom(bytes);
     }
     if (!room)
         return Status::NoMemory;
@@ -95,7 +95,7 @@ Status makeMetafile(OP picture)
     record.showsContents = true;
     if (EndableDrawing::isEnded())
         return Status::Cancelled;
-    TRY_SET(PictureRoom room, makeRoomFor(picture, record.dataSize));
+    TRY_SET(PictureRoom room, makeRoomFor(record.dataSize));
     TRY_SET(const HMETAFILE metafile, loadMetafile(picture));
     const Status entered = enter(record, metafile, GdiKind::MetaFile, std::move(room));
     if (entered != Status::Ok)
@@ -151,7 +151,7 @@ Status PictureStoreData(OP picture, Bytes data, PackData pack)
 Result<std::vector<std::byte>> loadPictureData(OP picture)
 {
     const PictureRecord& record = pictureOf(picture);
-    const int64_t most = accountOfPicture(picture).most;
+    const int64_t most = mostForPictures();
     if (record.dataSize > most)
         return Status::NoMemory;
     EndableDrawing::countUnpacked(record.dataSize, 2 * most);
@@ -233,7 +233,7 @@ Status ensurePictureBitmaps(OP picture)
     if (record.gdiIndex)
         return Status::Ok;
     const int64_t bytes = bytesOfImage(imagePixels(record)) * (record.useChromakey ? 2 : 1);
-    TRY_SET(PictureRoom room, makeRoomFor(picture, std::max(bytes, int64_t{record.dataSize})));
+    TRY_SET(PictureRoom room, makeRoomFor(std::max(bytes, int64_t{record.dataSize})));
     TRY_SET(const LoadedDib dib, loadDib(picture));
     TRY_SET(const MaskedBitmap made,
             makeMaskedBitmap(dib.view, imagePixels(record),

@@ -1,27 +1,19 @@
 #include "base/model/pictureroom.h"
 
-#include "base/model/loaded.h"
-#include "base/model/stored.h"
-#include "base/store/trust.h"
+#include "common/types.h"
 #include "platform/memory.h"
-
-#include <algorithm>
 
 namespace base {
 
-PictureAccount& accountOfPicture(const void* picture)
-{
-    static PictureAccount own{int64_t(MostMemoryFor(Whose::User))}, strangers{std::min<int64_t>(own.most, 1 << 30)};
-    return isTrusted(BookFindByNumber(fileOfRecord(picture))) ? own : strangers;
-}
+int64_t mostForPictures() { return int64_t(MostMemoryFor(Whose::User)); }
 
-PictureRoom takePictureRoom(const void* picture, int64_t bytes)
+PictureRoom takePictureRoom(int64_t bytes)
 {
-    PictureAccount& account = accountOfPicture(picture);
-    if (bytes > account.most - account.taken)
+    static int64_t taken = 0;
+    if (bytes > mostForPictures() - taken)
         return {};
-    account.taken += bytes;
-    return {&account, {bytes}};
+    taken += bytes;
+    return {&taken, {bytes}};
 }
 
 }

@@ -112,35 +112,24 @@ TEST_CASE("what is no picture is refused, and damaged data leave their page read
     CHECK(PageWindow(book, windowSize, ImageModel::OneImage).at(130, 30) == green);
 }
 
-TEST_CASE("a stranger's picture shows as its frame while those of strangers leave no room, and gives back its own")
+TEST_CASE("a picture shows as its frame while others leave no room")
 {
-    PictureAccount* strangers = nullptr;
-    {
-        TestBook book;
-        const Reference picture =
-            newPicture(book,
-                       TestMetafile().add(MetaFunction::StretchPicture, {0x20, 0xCC, 0, 48, 48, 0, 0, 100, 200, 0, 0},
-                                          testDib(1, 48)));
-        const auto isShown = [&] {
-            book.reopen();
-            return PageWindow(book, windowSize, ImageModel::OneImage).at(50, 25) == testInk;
-        };
-        PictureRoom others;
-        {
-            const Replaced isTrusted(
-                bookTrust.allowsLibraries, +[] { return false; });
-            strangers = &accountOfPicture(&recordOf(picture));
-            others = takePictureRoom(&recordOf(picture), strangers->most - strangers->taken);
-            CHECK(!isShown());
-        }
-        CHECK(isShown());
-        const Replaced isTrusted(
-            bookTrust.allowsLibraries, +[] { return false; });
-        others.reset();
-        CHECK(isShown());
-        CHECK(strangers->taken > 0);
-    }
-    CHECK(strangers->taken == 0);
+    TestBook book;
+    (void)newPicture(book,
+                     TestMetafile().add(MetaFunction::StretchPicture, {0x20, 0xCC, 0, 48, 48, 0, 0, 100, 200, 0, 0},
+                                        testDib(1, 48)));
+    const auto isShown = [&] {
+        book.reopen();
+        return PageWindow(book, windowSize, ImageModel::OneImage).at(50, 25) == testInk;
+    };
+    CHECK(isShown());
+    forgetMetafileImages();
+    book.reopen();
+    PictureRoom others = takePictureRoom(mostForPictures());
+    REQUIRE(others);  // all have given theirs back
+    CHECK(!isShown());
+    others.reset();
+    CHECK(isShown());
 }
 
 TEST_CASE("a metafile picture becomes a paint object that looks the same and keeps id, name and place")
