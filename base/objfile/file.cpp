@@ -175,7 +175,6 @@ void markChanged(ObjFileRecord& file)
 {
     file.state |= OBJ_DIRTY;
     countChange();
-    file.lastChange = bookChanges.all;
 }
 
 }

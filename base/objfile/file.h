@@ -40,7 +40,6 @@ struct ObjFileRecord {
     uint64_t unsavedBytes = 0;  // at most that much more space will the next save take
     bool isLarge = false;       // so that they must be counted; known once there are any
     bool isBackedUp = false;    // as it is now
-    uint64_t lastChange = 0;    // bookChanges.all after it
     uint64_t bytesRead = 0;     // of the segments whose length had to be found out
 
     // What lies before cachedEnd is read from another file, cacheShift further on.

@@ -6,7 +6,6 @@
 #include "base/objfile/file.h"
 #include "base/objfile/stubs.h"
 #include "common/guards.h"
-#include "platform/download.h"
 #include "platform/file.h"
 
 #include <algorithm>
@@ -15,24 +14,9 @@
 namespace base {
 namespace {
 
-// Strangers' books share what they may take: on some machines the folder lies in memory.
-bool mayTakeTemporary(const ObjFileRecord& file, uint32_t bytes)
-{
-    constexpr uint64_t mostOfStrangers = 512 << 20;
-    if (hooks.mayFillDisk(file.number))
-        return true;
-    uint64_t taken = bytes;
-    for (const auto& open : openFiles)
-        if (!hooks.mayFillDisk(open->number))
-            taken += open->temporarySpace.end();
-    return taken <= mostOfStrangers && LeavesRoomForOthers(GetTempPath(), bytes);
-}
-
 // Space in the temporary file that is on the disk and not only promised.
 Result<uint32_t> takeTemporary(ObjFileRecord& file, uint32_t bytes)
 {
-    if (!mayTakeTemporary(file, bytes))
-        return Status::DiskFull;
     TRY_SET(const uint32_t position, file.temporarySpace.take(bytes));
     const std::byte zero{};
     if (const auto done = writeTo(*file.temporary, position + bytes - 1, &zero, 1); !done) {

@@ -50,10 +50,6 @@ struct ObjStoreHooks {
     void (*memoryIsShort)() = nullptr;
     // Whether a book may be saved in its place now. One that is opened while it may not is only read until then.
     bool (*mayBeSaved)(const char* path) = [](const char*) { return true; };
-    // Or whether a book leaves some room to other programs.
-    bool (*mayFillDisk)(ObjFile file) = [](ObjFile) { return true; };
-    // Whether the user may be kept waiting for a book, some seconds, while a save that was cut short is undone.
-    bool (*mayTakeTime)(const char* path) = [](const char*) { return true; };
 };
 
 #pragma GCC visibility push(default)

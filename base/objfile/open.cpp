@@ -70,8 +70,6 @@ Result<ObjFileHeader> readHeader(ObjFileStream& book, StoredHeader& bytes)
     return header;
 }
 
-bool isReadAsItIs(const ObjFileStream& book) { return book.flags & STREAM_ONLY_READ && !hooks.mayTakeTime(book.path); }
-
 // Opens the book when nobody is changing it. False: if its last save was cut short, there is a way back that this user
 // can't take.
 Result<bool> openWhole(ObjFileRecord& file)
@@ -84,7 +82,7 @@ Result<bool> openWhole(ObjFileRecord& file)
         if (!(book.flags & STREAM_WRITABLE))
             AwaitChange(book.file);  // else one that is being saved keeps others out
         TRY_SET(file.header, readHeader(book, file.onDisk));
-        if (!(file.header.number(HDR_FLAGS) & BOOK_SAVE_RUNS) || file.onDisk == halfSaved || isReadAsItIs(book))
+        if (!(file.header.number(HDR_FLAGS) & BOOK_SAVE_RUNS) || file.onDisk == halfSaved)
             return oldIsKnown;
         if (halfSaved)
             return Status::OpenFailed;  // that save is complete, and the next one has begun
@@ -174,6 +172,51 @@ ObjFile keep(std::unique_ptr<ObjFileRecord> file)
     return last;
 }
 
+// Opens its streams, which stay open if anything fails.
+Result<void> readBook(ObjFileRecord& file, uint32_t type)
+{
+    TRY_SET(const bool oldIsKnown, openWhole(file));
+    const ObjFileHeader& header = file.header;
+    if (header.type != type)
+        return Status::WrongFileType;
+    TRY(knowType(type));
+    const uint32_t flags = header.number(HDR_FLAGS);
+    if (flags & BOOK_SAVE_RUNS) {
+        // Where somebody else has the old bytes, or they lie beside another name of the book, another save would make
+        // the damage final.
+        const bool waitsForOther = flags & BOOK_OLD_ELSEWHERE || !oldIsKnown || HasOtherNames(file.book->file);
+        if (waitsForOther && !openStreamToRead(file.book.get()))
+            return Status::OpenFailed;
+        tellInterrupted(file.book->path, waitsForOther);
+    }
+
+    // A full disk keeps nobody from reading.
+    if (const auto opened = openTemporary(file); opened.status() != Status::DiskFull)
+        TRY(opened);
+    file.type = type;
+    file.state = ObjStreamIsReadOnly(file.book.get()) ? OBJ_READ_ONLY : 0;
+    if (file.book->base != 0) {
+        CStreamExeFile program(file.book.get());
+        uint16_t major, second, third;
+        // A program without a version is as good.
+        (void)ExeGetVersion(program, &major, &second, &third, &file.version[3]);
+    }
+    if (isRemote(*file.book)) {
+        const uint32_t kind = flags & BOOK_CACHE_KIND;
+        if (kind == 1)
+            cacheInTemporary(file);
+        else if (kind == 2)
+            cacheInFile(file);
+    }
+    file.directory.openRoot(header.rootPos, header.segments, header.full & 1);
+    if (header.hugeSize)
+        file.huge.open(header.hugePos, header.hugeSize);
+    // A book that can't be read at all is refused here and not at its first record.
+    if (header.rootPos != 0)
+        TRY(file.directory.load(0, 0));
+    return {};
+}
+
 Result<ObjFile> openBook(uint32_t type, const char* path, const char* url)
 {
     auto book = newStream(STREAM_BOOK);
@@ -197,45 +240,7 @@ Result<ObjFile> openBook(uint32_t type, const char* path, const char* url)
     file->book = std::move(book);
     if (!hooks.mayBeSaved(path))
         file->book->flags |= STREAM_ONLY_READ;
-    TRY_SET(const bool oldIsKnown, openWhole(*file));
-    const ObjFileHeader& header = file->header;
-    if (header.type != type)
-        return Status::WrongFileType;
-    TRY(knowType(type));
-    const uint32_t flags = header.number(HDR_FLAGS);
-    if (flags & BOOK_SAVE_RUNS && !isReadAsItIs(*file->book)) {
-        // Where somebody else has the old bytes, or they lie beside another name of the book, another save would make
-        // the damage final.
-        const bool waitsForOther = flags & BOOK_OLD_ELSEWHERE || !oldIsKnown || HasOtherNames(file->book->file);
-        if (waitsForOther && !openStreamToRead(file->book.get()))
-            return Status::OpenFailed;
-        tellInterrupted(file->book->path, waitsForOther);
-    }
-
-    // A full disk keeps nobody from reading.
-    if (const auto opened = openTemporary(*file); opened.status() != Status::DiskFull)
-        TRY(opened);
-    file->type = type;
-    file->state = ObjStreamIsReadOnly(file->book.get()) ? OBJ_READ_ONLY : 0;
-    if (file->book->base != 0) {
-        CStreamExeFile program(file->book.get());
-        uint16_t major, second, third;
-        // A program without a version is as good.
-        (void)ExeGetVersion(program, &major, &second, &third, &file->version[3]);
-    }
-    if (isRemote(*file->book)) {
-        const uint32_t kind = flags & BOOK_CACHE_KIND;
-        if (kind == 1)
-            cacheInTemporary(*file);
-        else if (kind == 2)
-            cacheInFile(*file);
-    }
-    file->directory.openRoot(header.rootPos, header.segments, header.full & 1);
-    if (header.hugeSize)
-        file->huge.open(header.hugePos, header.hugeSize);
-    // A book that can't be read at all is refused here and not at its first record.
-    if (header.rootPos != 0)
-        TRY(file->directory.load(0, 0));
+    TRY(readBook(*file, type));
     close.cancel();
     return keep(std::move(file));
 }

@@ -106,8 +106,8 @@ std::string serverOfBook(VALUE reference);
 // Where a copy of the book with that path may lie that the user hasn't saved, and nothing else is there: beside it, or
 // in his home when none can be written there or the book has gone. "": a new book.
 std::array<std::string, 2> freePathsForUnsaved(const std::string& book);
-// While the program is asked to end: it may be ended any moment, and the user may not be there to answer. What he
-// hasn't saved or given up lies beside his books until then.
+// While the program is asked to end: it may be ended any moment, and the user may not be there to answer. Copies of
+// what he hadn't saved lie beside his books until then.
 class [[nodiscard]] KeepsUnsaved {
 public:
     KeepsUnsaved();
@@ -115,9 +115,6 @@ public:
     KeepsUnsaved(const KeepsUnsaved&) = delete;
     KeepsUnsaved& operator=(const KeepsUnsaved&) = delete;
 };
-// The user doesn't want to save them. If the question came by itself, he may not have known, and finds them in his
-// trash.
-void throwAwayChanges(VALUE book);
 // Closes the books that nobody shows. Without a call-back, those that have changes stay.
 int CdbClearBookRefs(STATUS* status, SaveBookCallback ask);
 // Whether that may help.

@@ -142,7 +142,6 @@ Result<void> startLayersBelow()
         .unlinkClassTable = BookUnlinkClassTbl,
         .memoryIsShort = HCacheOutOfGlobal,
         .mayBeSaved = [](const char* path) { return bookTrust.mayBeSaved(path); },
-        .mayFillDisk = [](ObjFile file) { return isTrusted(BookFindByNumber(file)); },
     });
     setWaitHooks({
         .save = []() -> void* { return new SavedContext(); },

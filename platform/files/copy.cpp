@@ -14,9 +14,6 @@
 #include "platform/inner/wide.h"
 #include "platform/separators.h"
 
-#include <QDir>
-#include <QFile>
-
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
@@ -393,15 +390,6 @@ bool DeleteFile(std::string_view path)
 {
     const std::string native = NativePath(path);
     return !native.empty() && isFree(native) && (unlink(native.c_str()) == 0 || failSystem());
-}
-
-void moveToTrash(const std::string& nativePath)
-{
-    const QString path = QFile::decodeName(nativePath.c_str());
-    QString place;
-    // Where there is none that the user may write in, Qt takes the current folder for it.
-    if (QFile::moveToTrash(path, &place) && QDir::isRelativePath(place))
-        QFile::rename(place, path);
 }
 
 bool CreateDirectory(std::string_view path)

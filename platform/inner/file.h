@@ -42,9 +42,6 @@ bool writeAt(int descriptor, const void* bytes, size_t count, int64_t position, 
 // when the disk fails.
 bool flushFolder(const std::string& nativePath);
 
-// The desktop's; the file stays where it is if that can't be.
-void moveToTrash(const std::string& nativePath);
-
 // Whether somebody has the file open, in any process.
 bool isInUse(const std::string& nativePath);
 bool isReadByOthers(const OpenedFile& file);

@@ -45,7 +45,7 @@ std::string nameForUser(const std::string& path)
     return !name.empty() ? name : path.empty() ? mainViewer().title : path;
 }
 
-SaveAnswer askUser(const std::string& path, VALUE book, SaveKind kind, bool mayCancel)
+SaveAnswer askUser(const std::string& path, SaveKind kind, bool mayCancel)
 {
     // A question that nobody sees must not cost him his changes.
     if (isMessageBoxOpen())
@@ -66,7 +66,6 @@ SaveAnswer askUser(const std::string& path, VALUE book, SaveKind kind, bool mayC
         ForgetClosing();
         return SaveAnswer::Cancel;
     }
-    throwAwayChanges(book);
     return SaveAnswer::Discard;
 }
 
@@ -74,7 +73,7 @@ SaveAnswer askUser(const std::string& path, VALUE book, SaveKind kind, bool mayC
 // change after his answer isn't saved: a page that clears itself when it is left would take what he has written.
 SaveAnswer settleCopy(const std::string& copy, bool mayCancel)
 {
-    const SaveAnswer answer = askUser(copy, mainViewer().bookRef, SaveKind::Writable, mayCancel);
+    const SaveAnswer answer = askUser(copy, SaveKind::Writable, mayCancel);
     return answer == SaveAnswer::Save && !saveViewerBook(mainViewer()) ? SaveAnswer::Cancel : answer;
 }
 
@@ -89,7 +88,7 @@ SaveAnswer carryOut(std::optional<SaveAnswer> answer, VIEWER& viewer, bool mayCa
                                                           : SaveKind::ReadOnly;
     if (answer && (answer != SaveAnswer::Save || (kind == SaveKind::Writable && saveViewerBook(viewer))))
         return *answer;
-    answer = askUser(bookPathOf(viewer.bookRef), viewer.bookRef, kind, mayCancel);
+    answer = askUser(bookPathOf(viewer.bookRef), kind, mayCancel);
     return answer == SaveAnswer::Save && !saveViewerBook(viewer) ? SaveAnswer::Cancel : *answer;
 }
 
@@ -121,7 +120,7 @@ SaveAnswer answerForStore(const std::string& path, VALUE book, SaveKind kind)
         return SaveAnswer::Save;
     if (answer == SaveAnswer::Discard)
         return *answer;
-    answer = askUser(path, book, kind, true);
+    answer = askUser(path, kind, true);
     return answer == SaveAnswer::Save && !CheckPassword(book, PasswordCheck::Save) ? SaveAnswer::Cancel : *answer;
 }
 

@@ -5,7 +5,6 @@
 #include "platform/inner/filenames.h"
 #include "platform/inner/path.h"
 #include "platform/settings.h"
-#include "platform/snapshot.h"
 #include "platform/test.h"
 #include "platform/text.h"
 #include "tests/platform/partner.h"
@@ -554,51 +553,4 @@ TEST_CASE("a drive letter stands for the folder that the settings name")
     CHECK(other.ask("drive d:\\BOOKS") == std::to_string(DRIVE_CDROM) + " D:\\Books D:\\Books");
     CHECK(other.ask("drive E:\\") == std::to_string(DRIVE_NO_ROOT_DIR) + "  ");
     std::filesystem::rename(settings + "/kept.ini", settings + "/platform.ini");
-}
-
-TEST_CASE("a snapshot replaces and removes its own file, and none that is another's or that somebody has gone on with")
-{
-    const TestFolder folder;
-    const std::string path = folder.path + "copy.vlk", original = folder.path + "original.vlk";
-    makeFile(original);
-    chmod((folder.native + "/original.vlk").c_str(), 0600);
-    const File other(original);
-    const auto take = [&](Snapshot& snapshot, uint64_t number, std::string_view text) {
-        snapshot.take(number, other.handle, [&](HANDLE file) {
-            uint32_t done;
-            return WriteFile(file, text.data(), uint32_t(text.size()), &done);
-        });
-        while (snapshot.isBeingTaken())
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        return snapshot.number();
-    };
-    makeFile(path, "another's");
-    CHECK(take(*std::make_unique<Snapshot>(path), 1, "first") == 0);
-    CHECK(contents(path) == "another's");
-    DeleteFile(path);
-    {
-        Snapshot snapshot(path);
-        CHECK(take(snapshot, 1, "first") == 1);
-        CHECK(take(snapshot, 2, "second") == 2);
-        CHECK(contents(path) == "second");
-        struct stat state;
-        CHECK((stat((folder.native + "/copy.vlk").c_str(), &state) == 0 && (state.st_mode & 0777) == 0600));
-    }
-    CHECK(GetFileAttributes(path) == INVALID_FILE_ATTRIBUTES);
-    {
-        auto snapshot = std::make_unique<Snapshot>(path);
-        CHECK(take(*snapshot, 1, "first") == 1);
-        const File somebody(path, OPEN_EXISTING, GENERIC_READ);
-        snapshot.reset();
-    }
-    CHECK(contents(path) == "first");
-    DeleteFile(path);
-    {
-        Snapshot snapshot(path);
-        CHECK(take(snapshot, 1, "first") == 1);
-        File(path).write("gone on");
-        CHECK(take(snapshot, 2, "second") == 0);
-    }
-    CHECK(contents(path) == "gone on");
-    CHECK(std::ranges::distance(std::filesystem::directory_iterator(folder.native)) == 2);
 }

@@ -69,27 +69,6 @@ void noteSaved(BookEntry& book)
     InstNotifyCurBookViewers(Notice::ViewChanged);
 }
 
-// While a copy is written. The open book is as before then, and counts as changed only if it did.
-class NamesOfCopy {
-public:
-    NamesOfCopy(BookEntry& book, const std::string& path) : book_(book)
-    {
-        const KeepUnchanged unchanged(book.file);
-        before_ = nameBooksFrom(book, path);
-    }
-    ~NamesOfCopy()
-    {
-        const KeepUnchanged unchanged(book_.file);
-        takeBackNames(book_, before_);
-    }
-    NamesOfCopy(const NamesOfCopy&) = delete;
-    NamesOfCopy& operator=(const NamesOfCopy&) = delete;
-
-private:
-    BookEntry& book_;
-    NamesBefore before_;
-};
-
 // None when the book has no icon of its own.
 Result<std::vector<std::byte>> iconOf(const BookEntry& book)
 {

@@ -88,7 +88,7 @@ private:
     RecordLock lock_;
 };
 
-// All segments as they are (compaction/copy.cpp). Without the store's hooks no class hears of it.
+// All segments as they are (compaction/copy.cpp).
 Result<void> writePlainCopy(ObjFileRecord& file, HANDLE target, const CopyRequest& request);
 // compaction/dense.cpp
 Result<void> ObjFileSaveCompact(ObjFileRecord& file, const CopyRequest& request, Progress& progress);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "base/model/loaded.h"
+#include "base/model/stored.h"
 #include "base/model/storedclip.h"
 #include "base/store/files.h"
 
@@ -21,8 +22,28 @@ struct NamesBefore {
 // It names others as it must once its file is `place`.
 NamesBefore nameBooksFrom(BookEntry& book, const std::string& place);
 void takeBackNames(BookEntry& book, const NamesBefore& before);
+// While a copy is written. The open book is as before then, and counts as changed only if it did.
+class NamesOfCopy {
+public:
+    NamesOfCopy(BookEntry& book, const std::string& path) : book_(book)
+    {
+        const KeepUnchanged unchanged(book.file);
+        before_ = nameBooksFrom(book, path);
+    }
+    ~NamesOfCopy()
+    {
+        const KeepUnchanged unchanged(book_.file);
+        takeBackNames(book_, before_);
+    }
+    NamesOfCopy(const NamesOfCopy&) = delete;
+    NamesOfCopy& operator=(const NamesOfCopy&) = delete;
 
-// It is saved, or given up.
+private:
+    BookEntry& book_;
+    NamesBefore before_;
+};
+
+// It is saved, or closes.
 void dropUnsavedCopy(ObjFile file);
 
 }

@@ -164,114 +164,37 @@ TEST_CASE("a page without any room is still shown after the book's shared script
     book.show(1);
 }
 
-TEST_CASE("a copy of what isn't saved leaves room to save it, and a large one is seldom written")
+TEST_CASE("while the session waits for the user, a copy has what he hasn't saved, and the book is as it was")
 {
-    const Replaced<bool (*)()> isKept(bookTrust.mayKeepUnsaved, mayKeep);
-    TestBook own, small;
+    const Replaced<bool (*)()> isKept(
+        bookTrust.mayKeepUnsaved, +[] { return true; });
+    TestBook own, saved;
     own.save();
-    small.save();
-    const auto keptOf = [&](const TestBook& book, const std::string& end = " (not saved).vlk") -> std::string {
-        std::ifstream copy(fileOf(book, end));
-        const std::string bytes(std::istreambuf_iterator<char>(copy), {});
-        for (const char* name : {"third", "second", "first"})
-            if (bytes.find(name) != bytes.npos)
-                return name;
-        return "";
-    };
-    const auto keptAfter = [&](int seconds) {
-        TestClock(seconds * 1000);
-        TestPump(1);
-        siginfo_t ended;
-        waitid(P_ALL, 0, &ended, WEXITED | WNOWAIT);
-        return keptOf(own);
-    };
-    own.set(*own.page(0), Property::Name, "first");
+    saved.save();
+    own.set(*own.page(0), Property::Name, "mine");
+    saved.set(*saved.page(0), Property::Name, "saved");
+    const std::string copy = fileOf(own, " (not saved).vlk"), copyOfSaved = fileOf(saved, " (not saved).vlk");
+    {
+        const KeepsUnsaved untilAnswered;
+        CHECK(TestBook(pathInHome(copy.substr(copy.rfind('/') + 1))).nameOf(*own.page(0)) == "mine");
+        CHECK(isChanged(*bookEntryOf(*own.book())));
+        CHECK(std::filesystem::exists(copyOfSaved));
+        saved.save();
+        CHECK(!std::filesystem::exists(copyOfSaved));
+        {
+            const KeepsUnsaved askedAgain;
+        }
+        CHECK(std::filesystem::exists(copy));
+    }
+    CHECK(!std::filesystem::exists(copy));
+    {
+        const KeepsUnsaved untilAnswered;
+        std::ofstream(copy, std::ios::app) << "somebody has opened it and goes on there";
+    }
+    CHECK(std::filesystem::exists(copy));
+
+    // As much again must be left, or he couldn't save the book itself.
     std::filesystem::resize_file(fileOf(own, ".vlk"), uint64_t{8} << 40);
     const KeepsUnsaved untilAnswered;
-    CHECK(keptAfter(0) == "");
-    std::filesystem::resize_file(fileOf(own, ".vlk"), 40 << 20);
-    CHECK(keptAfter(11) == "first");
-    own.set(*own.page(0), Property::Name, "second");
-    small.set(*small.page(0), Property::Name, "second");
-    CHECK(keptAfter(11) == "first");
-    CHECK(keptOf(small) == "second");  // it doesn't wait for the large one
-    CHECK(keptAfter(40) == "second");
-
-    std::ofstream(fileOf(own, " (not saved).vlk"), std::ios::app) << "somebody has opened it and goes on there";
-    own.set(*own.page(0), Property::Name, "third");
-    CHECK(keptAfter(50) == "second");
-    CHECK(keptOf(own, " (not saved 2).vlk") == "third");
-}
-
-TEST_CASE("what isn't saved is kept in the user's home once the book's folder takes no file, and never nowhere")
-{
-    const Replaced<bool (*)()> isKept(bookTrust.mayKeepUnsaved, mayKeep);
-    const std::string home = std::getenv("HOME");
-    TestBook made;
-    made.save();
-    std::filesystem::create_directory(home + "/stick");
-    std::filesystem::copy_file(fileOf(made, ".vlk"), home + "/stick/diary.vlk");
-    TestBook own(pathInHome("stick\\diary.vlk"));
-    const auto keptAfter = [&](const char* change, int64_t room) {
-        own.set(*own.page(0), Property::Name, change);
-        TestFullDisk(room);
-        TestClock(11'000);
-        TestPump(1);
-        siginfo_t ended;
-        waitid(P_ALL, 0, &ended, WEXITED | WNOWAIT);
-        TestFullDisk(-1);
-        return std::pair(std::filesystem::exists(home + "/stick/diary (not saved).vlk"),
-                         std::filesystem::exists(home + "/diary (not saved).vlk"));
-    };
-    const KeepsUnsaved untilAnswered;
-    CHECK(keptAfter("first", -1) == std::pair(true, false));
-    std::filesystem::create_symlink("/proc/version", home + "/stick/.new");
-    CHECK(keptAfter("second", 0) == std::pair(true, false));
-    CHECK(keptAfter("third", -1) == std::pair(true, true));
-    CHECK(keptAfter("fourth", -1) == std::pair(false, true));
-}
-
-TEST_CASE("what the user gives up as the session ends is in his trash as it was, or as the last copy has it")
-{
-    const Replaced<bool (*)()> isKept(bookTrust.mayKeepUnsaved, mayKeep);
-    TestBook own;
-    own.save();
-    own.set(*own.page(0), Property::Name, "copied");
-    const KeepsUnsaved untilAnswered;
-    siginfo_t ended;
-    waitid(P_ALL, 0, &ended, WEXITED | WNOWAIT);
-    own.set(*own.page(0), Property::Name, "given up");
-    const std::filesystem::path trash = std::getenv("HOME") + std::string("/Trash");
-    for (const auto& [end, wanted] : {std::pair(" (not saved 2).vlk", "given up"), {" (not saved).vlk", "copied"}}) {
-        throwAwayChanges(*own.book());
-        std::ifstream copy(trash / "files" / std::filesystem::path(fileOf(own, end)).filename());
-        CHECK(std::string(std::istreambuf_iterator<char>(copy), {}).find(wanted) != std::string::npos);
-        std::filesystem::remove_all(trash);
-        TestFullDisk(0);
-    }
-    TestFullDisk(-1);
-}
-
-TEST_CASE("a save that runs while a copy of what isn't saved is written takes nothing from that")
-{
-    const Replaced<bool (*)()> isKept(bookTrust.mayKeepUnsaved, mayKeep);
-    TestBook own;
-    const std::string film = "a film";
-    const uint16_t id = must(HugeNewData(own.file(), uint32_t(film.size())));
-    must(HugePutData(own.file(), id, film.data(), uint32_t(film.size())));
-    own.save();
-    own.set(*own.page(0), Property::Name, "changed");
-    const KeepsUnsaved untilAnswered;
-    pid_t writer = 0;
-    std::ifstream("/proc/thread-self/children") >> writer;
-    REQUIRE(writer > 0);
-    kill(writer, SIGSTOP);
-    must(HugeFreeData(own.file(), id));
-    must(ObjFileSave(own.file(), 0, 0));
-    kill(writer, SIGCONT);
-    siginfo_t ended;
-    waitid(P_PID, id_t(writer), &ended, WEXITED | WNOWAIT);
-    std::ifstream copy(fileOf(own, " (not saved).vlk"));
-    const std::string bytes(std::istreambuf_iterator<char>(copy), {});
-    CHECK((bytes.empty() || bytes.find(film) != bytes.npos));
+    CHECK(!std::filesystem::exists(fileOf(own, " (not saved 2).vlk")));
 }

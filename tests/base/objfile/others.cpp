@@ -516,21 +516,6 @@ TEST_CASE("who waits for a save that is never ended has the book as it was befor
     CHECK(book.holds(book.old));
 }
 
-TEST_CASE("a stranger's folder of half-saved books keeps nobody waiting")
-{
-    const Store store;
-    HalfSaved book("strange.vlk");
-    const std::string halfSaved = contentsOf(book.path);
-    const Boxes boxes;
-    setStoreHooks({.mayBeSaved = [](const char*) { return false; }, .mayTakeTime = [](const char*) { return false; }});
-    const AtExit reset([] { setStoreHooks({}); });
-    const auto begun = std::chrono::steady_clock::now();
-    book.open();
-    CHECK(std::chrono::steady_clock::now() - begun < std::chrono::seconds(3));
-    CHECK(boxes.texts.empty());
-    CHECK(contentsOf(book.path) == halfSaved);
-}
-
 TEST_CASE("whoever empties the temporary folder takes nothing from an open book")
 {
     const Store store(Store::Little);
