@@ -22,14 +22,9 @@ struct RESREF;
 // answered it last.
 extern uint32_t handlerGeneration;
 
-// Where a script or book comes from. What comes from the same place has the same object, which stays.
-struct Origin {
-    std::string server;       // or in secure mode the path of a book of this machine. "": the user trusts it
-    bool isBrought = false;   // as a system book, by a page from a URL: it works for that page's server, too
-    std::string folder = {};  // the URL from which its names count. "": from that of the page on show
-};
-const Origin& originOfCode(Addr32 code);
-const Origin& originOfBook(VALUE book);
+// The URL of the folder from which the names in a script count. "": from that of the page on show. The texts stay.
+const std::string& folderOfCode(Addr32 code);
+const std::string& folderOfBook(VALUE book);
 
 // Forgets all answers, and gives back the references that they hold.
 void HCachePurge();

@@ -370,7 +370,7 @@ std::unique_ptr<Code> translateAll(Addr32 address)
     if (!checked)
         return nullptr;
     auto code = build(address, bytes.first(lengthWithNames(bytes, *checked)), *checked, Form::Joined);
-    code->origin = &originOfCode(address);
+    code->folder = &folderOfCode(address);
     return code;
 }
 
@@ -463,7 +463,7 @@ Place plainPlace(Code& code, uint32_t place)
         code.plain = build(code.address, code.named, code.checked, Form::Plain);
         code.plain->joined = &code;
     }
-    code.plain->origin = code.origin;
+    code.plain->folder = code.folder;
     return {code.plain.get(), code.plain->at(place)};
 }
 
@@ -499,14 +499,14 @@ bool enterText(Addr32 address)
         raiseError(SeverityNumber, ScriptError::NestedTooDeeply);
         return false;
     }
-    const Origin* const origin = running ? running->origin : nullptr;
+    const std::string* const folder = running ? running->folder : nullptr;
     pushOut(address, 1);
     Code* const code = translate(address);
     if (!code) {
         raiseError(SeverityNumber, ScriptError::Internal);
         return false;
     }
-    code->origin = origin;
+    code->folder = folder;
     texts.push_back({environment.frame, code});
     return true;
 }

@@ -126,10 +126,11 @@ TEST_CASE("of a book that isn't trusted the text of a script runs, whatever code
     const auto search = [&] { return Search(*button, "other", SearchWithoutCache); };
     const uint16_t offsets[] = {2};
     ENVPACKET packet;
-    const Origin& origin = originOfCode(search().code);
-    CHECK(origin.server != "");
+    const std::string folder = BookFindByNumber(book.file())->folder = "http://museum.org/";
+    HCachePurge();
+    CHECK(folderOfCode(search().code) == folder);
     REQUIRE(CDBsetHandlerBreaks(*button, search().sourceOffset, 1, offsets, &packet));
-    CHECK(&originOfCode(search().code) == &origin);
+    CHECK(folderOfCode(search().code) == folder);
     book.send(*button, StoreMessage::DropScriptSource);
     CHECK((!answers("mouseEnter") && !answers("other")));
 }

@@ -3,8 +3,8 @@
 // literals. A copy has been checked, never changes, and stays while a frame runs it.
 //
 // Handlers with the same bytes have one copy. So the machine translates a handler once, however
-// many objects have it and however often its page is loaded. Those of books that the user doesn't trust
-// have copies of their own, by which one knows whose script runs.
+// many objects have it and however often its page is loaded. But those from different folders of servers
+// have a copy each: by that one knows what their names mean.
 
 #include "base/books/inner/scripts.h"
 
@@ -24,42 +24,27 @@ namespace {
 // Of copies that were made since the idle ones were freed last.
 constexpr size_t roomBytes = 4 << 20;
 
-// Books whose handlers share copies: all that the user trusts, those in a folder of a server, the system books of a
-// server that a page has brought, and in secure mode each by itself.
-struct Side {
-    Origin origin;
-    bool isFromAfar = false;
+// These two are never destroyed: their blocks go with the address region.
+
+struct Folder {
+    std::string url;  // "": of all books of this machine
     std::unordered_map<std::string_view, GlobalBlock> copies = {};
-    std::unordered_map<std::string, GlobalBlock> compiled = {};  // scripts, by their texts
 };
+auto& folders = *new std::list<Folder>;
+// Scripts of books that aren't trusted, by their texts.
+auto& compiled = *new std::unordered_map<std::string, GlobalBlock>;
 
-std::list<Side>& allSides()
+Folder& folderOf(const BookEntry* book)
 {
-    // Never destroyed: their blocks go with the address region.
-    static auto& all = *new std::list<Side>;
-    return all;
+    static const std::string none;
+    const std::string& url = book ? book->folder : none;
+    const auto known = std::ranges::find(folders, url, &Folder::url);
+    return known != folders.end() ? *known : folders.emplace_back(url);
 }
 
-// Scripts ask with each property that they read.
-Side& sideOf(const BookEntry* asked)
-{
-    static const BookEntry trusted;
-    const BookEntry& book = asked && (asked->isRemote || !bookTrust.allowsLibraries()) ? *asked : trusted;
-    const bool isBrought = false;
-    const std::string &server = book.isRemote ? book.server : book.path,
-                      &folder = isBrought ? trusted.folder : book.folder;
-    const auto isMeant = [&](const Side& side) {
-        return side.isFromAfar == book.isRemote && side.origin.isBrought == isBrought && side.origin.server == server
-            && side.origin.folder == folder;
-    };
-    const auto known = std::ranges::find_if(allSides(), isMeant);
-    return known != allSides().end() ? *known
-                                     : allSides().emplace_back(Origin{server, isBrought, folder}, book.isRemote);
-}
-
-// Wherever code has been, and whose it was. The machine knows code by its place and its bytes, so no place ever changes
-// sides.
-std::unordered_map<Addr32, const Side*> sides;
+// Wherever code has been, and from which folder. The machine knows code by its place and its bytes, so no place ever
+// changes to another.
+std::unordered_map<Addr32, const Folder*> places;
 
 size_t newBytes = 0;
 
@@ -67,13 +52,13 @@ std::string_view keyOf(Bytes bytes) { return {reinterpret_cast<const char*>(byte
 
 Addr32 codeIn(const GlobalBlock& copy) { return AddrOf(copy.bytes().data()) + pcode::handlerHeaderBytes; }
 
-Result<GlobalBlock> copyOf(Bytes handler, const Side& side)
+Result<GlobalBlock> copyOf(Bytes handler, const Folder& folder)
 {
-    for (std::vector<GlobalBlock> onOtherSides;;) {
+    for (std::vector<GlobalBlock> atOthersPlaces;;) {
         TRY_SET(GlobalBlock copy, copyToGlobal(handler));
-        if (sides.try_emplace(codeIn(copy), &side).first->second == &side)
+        if (places.try_emplace(codeIn(copy), &folder).first->second == &folder)
             return copy;
-        onOtherSides.push_back(std::move(copy));
+        atOthersPlaces.push_back(std::move(copy));
     }
 }
 
@@ -81,10 +66,9 @@ void freeIdleCode()
 {
     // The cache and the machine forget all addresses.
     HCachePurge();
-    for (Side& side : allSides()) {
-        std::erase_if(side.copies, [](const auto& entry) { return !HeapHandlerIsActive(codeIn(entry.second), 1); });
-        side.compiled.clear();
-    }
+    for (Folder& folder : folders)
+        std::erase_if(folder.copies, [](const auto& entry) { return !HeapHandlerIsActive(codeIn(entry.second), 1); });
+    compiled.clear();
     newBytes = 0;
 }
 
@@ -103,7 +87,6 @@ Result<StoredScript> loadScriptToRun(VALUE object, OP record, ScriptPlace place)
         script.compiled = {};
         return script;
     }
-    auto& compiled = sideOf(book).compiled;
     std::string text(keyOf(script.source));
     auto known = compiled.find(text);
     if (known == compiled.end()) {
@@ -117,29 +100,29 @@ Result<StoredScript> loadScriptToRun(VALUE object, OP record, ScriptPlace place)
 
 Result<Addr32> runnableCode(Bytes handler, const BookEntry* book)
 {
-    Side& side = sideOf(book);
-    if (const auto copy = side.copies.find(keyOf(handler)); copy != side.copies.end())
+    Folder& folder = folderOf(book);
+    if (const auto copy = folder.copies.find(keyOf(handler)); copy != folder.copies.end())
         return codeIn(copy->second);
     // Without an entry of its own a handler would run on its caller's variables.
     if (!pcode::CompiledBlockView::hasSoundCode(handler)
         || handler[pcode::handlerHeaderBytes] != std::byte{pcode::OP_ENTER_ARGS})
         return Status::Damaged;
-    TRY_SET(GlobalBlock copy, copyOf(handler, side));
+    TRY_SET(GlobalBlock copy, copyOf(handler, folder));
     if (newBytes > roomBytes)
         freeIdleCode();
     newBytes += handler.size();
     const std::string_view key = keyOf(copy.bytes());
-    return codeIn(side.copies.emplace(key, std::move(copy)).first->second);
+    return codeIn(folder.copies.emplace(key, std::move(copy)).first->second);
 }
 
-Result<GlobalBlock> copyToRun(Bytes handler, const BookEntry* book) { return copyOf(handler, sideOf(book)); }
+Result<GlobalBlock> copyToRun(Bytes handler, const BookEntry* book) { return copyOf(handler, folderOf(book)); }
 
-const Origin& originOfCode(Addr32 code)
+const std::string& folderOfCode(Addr32 code)
 {
-    const auto side = sides.find(code);
-    return side == sides.end() ? originOfBook(noValue) : side->second->origin;
+    const auto place = places.find(code);
+    return place == places.end() ? folderOf(nullptr).url : place->second->url;
 }
 
-const Origin& originOfBook(VALUE book) { return sideOf(bookEntryOf(book)).origin; }
+const std::string& folderOfBook(VALUE book) { return folderOf(bookEntryOf(book)).url; }
 
 }

@@ -14,8 +14,8 @@ std::string folderOfScript()
 {
     // The machine's own code runs for whoever has called it.
     const Code* const code = runningCode == &ownCode && topCall > calls ? topCall->code : runningCode;
-    const bool isOfBook = code && code != &ownCode && code->origin;
-    return isOfBook ? code->origin->folder : originOfBook(environment.currentPage).folder;
+    const bool isOfBook = code && code != &ownCode && code->folder;
+    return isOfBook ? *code->folder : folderOfBook(environment.currentPage);
 }
 
 bool mayScriptAsk(VALUE object) { return !environment.isGuests || isAtHome(object); }

@@ -27,13 +27,11 @@ Addr32 codeIn(std::span<const std::byte> block)
     return view && view->handlerCount() ? AddrOf(block.data()) + view->handler(0).codeOffset : 0;
 }
 
-// It may do what the scripts of the page may, and what a script may that has led to this.
 VALUE runOnPage(Addr32 address, SpecialRun run)
 {
     Environment& env = environment;
-    if (Code* const code = codeAt(address)) {
-        code->origin = &originOfBook(env.currentPage);
-    }
+    if (Code* const code = codeAt(address))
+        code->folder = &folderOfBook(env.currentPage);
     const Reference page(CdbRefVALUE(env.currentPage));
     const Replaced self(env.self, *page), target(env.target, *page);
     const Replaced special(specialRun, run);

@@ -33,8 +33,8 @@ struct Instruction {
 static_assert(sizeof(Instruction) == 8);
 
 struct Code {
-    // As originOfBook says; null: of no book.
-    const Origin* origin = nullptr;
+    // From which its names count (folderOfCode); null: of no book.
+    const std::string* folder = nullptr;
     Addr32 address = 0;          // of the original's first byte
     std::vector<uint8_t> bytes;  // the original, without literals
     std::vector<uint8_t> named;  // ... and on to the end of the last name that it uses
