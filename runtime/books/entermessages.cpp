@@ -5,7 +5,6 @@
 #include "base/display/view.h"
 #include "common/guards.h"
 #include "generated/scriptmessage.h"
-#include "platform/process.h"
 #include "runtime/books/books.h"
 #include "runtime/books/inner/books.h"
 #include "runtime/shared/environment.h"
@@ -13,7 +12,6 @@
 #include "runtime/shared/servers.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
-#include "runtime/shared/visit.h"
 #include "runtime/viewers/leaving.h"
 #include "runtime/viewers/viewerprops.h"
 #include "runtime/viewers/viewerwindows.h"
@@ -35,21 +33,6 @@ bool endEditing(VIEWER& viewer)
     const uint32_t before = movesGivenUp;
     PageMouseDispatch(viewer, MouseDropFocus);
     return viewer.closing || movesGivenUp == before;
-}
-
-// When a book that he doesn't trust last asked whether the user wants to stay, and kept him. Whoever closes it again
-// soon after wants to go, whatever he is asked then.
-std::optional<uint32_t> keptAt;
-const EndOfVisit forgets([] { keptAt.reset(); });
-
-bool keepsUserAgain()
-{
-    constexpr uint32_t soonMilliseconds = 60'000;
-    // Not until now: its scripts may have taken their time.
-    const bool isAgain = keptAt && *readerLeavesSince - *keptAt < soonMilliseconds;
-    if (!isAgain)
-        keptAt = GetTickCount();
-    return isAgain;
 }
 
 bool leaveBook(VIEWER& viewer)
@@ -92,13 +75,10 @@ bool mayLeave(VALUE left, ScriptMessage message, VIEWER& viewer)
 {
     const auto countErrors = [] { return errorBoxesShown + errorsUntold; };
     const uint32_t questions = questionsAsked, errors = countErrors(), moves = movesGivenUp;
-    const bool isUntrusted = isOfUntrustedBook(left);
     if (tellLeaving(left, message, [&] { return sendViewerMessage(message, viewer); }) || viewer.closing)
         return true;
     const bool hasSaidNo = questionsAsked != questions && countErrors() == errors && movesGivenUp == moves;
-    if (!readerLeavesSince || !hasSaidNo)
-        return readerLeavesSince.has_value();
-    return isUntrusted && keepsUserAgain();
+    return readerLeavesSince && !hasSaidNo;
 }
 
 bool sendLeaveSeries(Reach reach, VIEWER& viewer)

@@ -2,8 +2,6 @@
 //
 // Going back notes the page once more, so the list only grows at its end; `backPosition`
 // is the entry from which the next step back counts.
-//
-// Scripts of books from URLs know, take and replace only the entries of their server.
 
 #include "runtime/books/history.h"
 
@@ -20,9 +18,7 @@
 #include "runtime/shared/filenames.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
-#include "runtime/shared/servers.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
@@ -38,12 +34,9 @@ struct Entry {
     uint32_t pageId = 0;
     uint16_t position = 0;
     std::string pageName;
-    bool isFromAfar = false;
-    std::string server;  // from which it came
     std::string folder;  // from which the names in its scripts counted
 
     bool isOf(std::string_view path) const { return lstrcmpi(book, path) == 0; }
-    bool isOfServer(const std::string& name) const { return isFromAfar && server == name; }
 };
 
 std::vector<Entry> entries;
@@ -51,8 +44,6 @@ size_t backPosition = 0;
 std::vector<Entry> listed;  // by line of the dialog's list
 
 std::string mainBookPath() { return bookPathOf(mainViewer().bookRef); }
-
-bool isForRunningScript(const Entry& entry) { return !isScriptFromAfar() || entry.isOfServer(serverOfScript()); }
 
 void startFromNewest() { backPosition = entries.empty() ? 0 : entries.size() - 1; }
 
@@ -73,15 +64,11 @@ bool push(VALUE page)
     char name[longestPageName + 1] = "";
     if (!storeGet(page, Property::Name, name, sizeof name))
         return false;
-    const bool isFromAfar = CdbIsBookRemote(page);
-    // Of each kind: a book from a URL must not push out the pages to which the user wants to go back.
-    if (std::ranges::count(entries, isFromAfar, &Entry::isFromAfar) == mostEntries) {
-        const auto oldest = std::ranges::find(entries, isFromAfar, &Entry::isFromAfar);
-        backPosition -= oldest < entries.begin() + ptrdiff_t(backPosition);
-        entries.erase(oldest);
+    if (entries.size() == mostEntries) {
+        entries.erase(entries.begin());
+        backPosition -= backPosition > 0;
     }
-    entries.push_back({bookPathOf(page), query.layerId, query.layerIndex, name, isFromAfar, serverOfBook(page),
-                       GetCurrentDirectory()});
+    entries.push_back({bookPathOf(page), query.layerId, query.layerIndex, name, GetCurrentDirectory()});
     return true;
 }
 
@@ -171,10 +158,6 @@ bool PageHistoryNoteVisit(VALUE page) { return !state.historyRecord || pushNewes
 bool PageHistoryGoBack(VALUE* page, std::string* folder)
 {
     *page = noValue;
-    // A book from a URL may have taken its pages out. Those of others stand before it all the same.
-    if (const VALUE shown = mainViewer().pageRef; CdbIsBookRemote(shown) && !entries.empty()
-        && !entries.back().isOfServer(serverOfBook(shown)) && !pushNewest(shown))
-        return false;
     while (entries.size() >= 2) {
         backPosition = (backPosition < 1 ? entries.size() - 1 : backPosition) - 1;
         *folder = entries[backPosition].folder;
@@ -196,14 +179,13 @@ void stayInHistory() { backPosition = std::min(backPosition + 1, entries.size())
 
 bool PageHistoryPop(VALUE* page)
 {
-    const auto newest = [] { return std::ranges::find_if(entries.rbegin(), entries.rend(), isForRunningScript); };
-    if (newest() == entries.rend())
+    if (entries.empty())
         return raiseError(SeverityNumber, ScriptError::EmptyStack), false;
-    if (!findPage(*newest(), page))
+    if (!findPage(entries.back(), page))
         return false;
     // Opening its book may have asked questions, and closed others unsaved.
-    if (const auto found = newest(); found != entries.rend())
-        entries.erase(found.base() - 1);
+    if (!entries.empty())
+        entries.pop_back();
     startFromNewest();
     return true;
 }
@@ -215,8 +197,6 @@ bool PageHistoryToStack(VALUE* stack)
         return false;
     for (const Entry& entry : entries) {
         VALUE text;
-        if (!isForRunningScript(entry))
-            continue;
         if (!newString(&environment, &text, runtimeText(RuntimeText::PageOfBook, {entry.pageId, entry.book}))
             || !STACKpushOne(&environment, *stack, text))
             return false;
@@ -227,7 +207,8 @@ bool PageHistoryToStack(VALUE* stack)
 bool PageHistoryFromStack(VALUE stack)
 {
     uint32_t index = kindOf(stack) == KindStack ? STACKgetSize(&environment, stack) : 0;
-    removeEntries(isForRunningScript);
+    entries.clear();
+    startFromNewest();
     while (index-- > 0) {
         VALUE element;
         CDatum page;
@@ -248,11 +229,8 @@ int PageHistoryFillList(HWND listBox)
             continue;
         const bool here = entry.isOf(mainBook);
         const std::string name = nameNow(entry, here);
-        // Its title may be that of the user's own.
-        const std::string server = entry.server.empty() ? "" : entry.server + " - ";
-        const std::string line =
-            (here ? runtimeText(RuntimeText::ThisBook) : server + CharLower(SplitPath(entry.book).name)) + '\t'
-            + (name.empty() ? std::to_string(entry.position + 1) : name);
+        const std::string line = (here ? runtimeText(RuntimeText::ThisBook) : CharLower(SplitPath(entry.book).name))
+            + '\t' + (name.empty() ? std::to_string(entry.position + 1) : name);
         if (SendMessage(listBox, LB_ADDSTRING, 0, toArg(line.c_str())) == LB_ERRSPACE) {
             SendMessage(listBox, LB_RESETCONTENT, 0, 0);
             listed.clear();

@@ -4,8 +4,7 @@
 // of the book then means that copy, and the viewers move over to it, each to the page it showed.
 // No script hears of it.
 //
-// Of a book from afar they stay where they are, as in a browser: a page that has the user save it
-// must not get the rights of his own by that.
+// Those of a guest's served book stay where they are, as in a browser: his copy is a book of his own.
 
 #include "runtime/books/saving.h"
 
@@ -165,7 +164,7 @@ bool moveViewers(VALUE book, const std::string& before, const std::string& path)
     }
     if (ofMainViewer && well) {
         PageHistoryRefreshBookPath(before);
-        keepSystemBooksOfUser();
+        keepSystemBooks();
     }
     SetCurrentViewer(&currentViewer());
     return well;

@@ -92,7 +92,7 @@ void keepWhatIsUnsaved();
 
 // The main window's book lies elsewhere now, and the name of an active one may mean another file there, or none. It
 // gives way to that of its own file.
-void keepSystemBooksOfUser();
+void keepSystemBooks();
 // What the book brings that the main window shows now joins the system books, and what the last one has brought goes,
 // with that folder as the current one. "": it is the same.
 void followMainBook(const std::string& folderBefore);
