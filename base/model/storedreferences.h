@@ -63,9 +63,6 @@ std::string bookNameAt(const std::string& place, std::string path);
 enum class OwnBook : bool { LeftOut, Named };
 std::string pageNameIn(const BookEntry& holder, std::string_view text);
 std::string pageTextFrom(const BookEntry& holder, std::string_view name, OwnBook own);
-// For a copy, which may come to lie in a book with more rights: a stranger's viewer leads to no other book from there.
-// "": none.
-std::string pageTextToCopy(const BookEntry& holder, std::string_view name, OwnBook own);
 
 #pragma GCC visibility pop
 

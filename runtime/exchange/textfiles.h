@@ -31,8 +31,7 @@ using FileRecord = uint16_t;  // the file's number; 0: none
 
 #pragma GCC visibility push(default)
 
-// In secure mode these refuse with a script error. Writing to a file that was opened, and not read or
-// positioned since to a place before its end, appends.
+// Writing to a file that was opened, and not read or positioned since to a place before its end, appends.
 bool OpenFileRecord(FileRecord* out, std::string_view name, bool create);
 bool WriteFileText(FileRecord file, std::string_view text, bool flush, bool quoted);
 // When the last bytes can't be written the file stays open; the next call tries once more, then gives them up.

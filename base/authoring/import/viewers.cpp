@@ -95,7 +95,7 @@ Status Import::copyViewer(OP viewer)
     TRY_SET(const std::string_view caption, storedText(ObjNearToOP(viewer, original.caption)));
     TRY_SET(copy->caption, ObjSetNearString(copy, copy->caption, caption.data()));
     TRY_SET(const std::string_view stored, storedText(ObjNearToOP(viewer, original.defaultPage)));
-    std::string page = pageTextToCopy(source, stored, OwnBook::LeftOut);
+    std::string page = pageTextFrom(source, stored, OwnBook::LeftOut);
     // Most name their page by its id.
     const auto isPage = [&](const auto& made) { return lstrcmpi(made.first.text(), page) == 0; };
     if (const auto made = std::ranges::find_if(copies_, isPage); made != copies_.end())

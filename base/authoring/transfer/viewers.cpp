@@ -31,7 +31,7 @@ Status writeViewer(XFERSTREAM* stream, ViewerRecord& viewer)
     TRY(written(XferWriteWord(stream, uint16_t(ObjectClass::Viewer)) && XferWriteBlock(stream, &bare, sizeof bare)));
     TRY(writeNearString(stream, &viewer, viewer.caption));
     TRY_SET(const std::string_view page, storedText(ObjNearToOP(&viewer, viewer.defaultPage)));
-    TRY(writeString(stream, pageTextToCopy(*BookFindByNumber(fileOfRecord(&viewer)), page, OwnBook::Named)));
+    TRY(writeString(stream, pageTextFrom(*BookFindByNumber(fileOfRecord(&viewer)), page, OwnBook::Named)));
     TRY(writeScriptAndProperties(stream, viewer));
     TRY(writeHeldResource(stream, ResourceType::Icon, viewer.icon));
     TRY(writeHeldResource(stream, ResourceType::Menu, viewer.menuBar));

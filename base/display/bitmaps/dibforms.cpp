@@ -55,10 +55,9 @@ std::vector<std::byte> plainDibInfo(const DibView& dib)
     const Bytes own = std::as_bytes(std::span(&header, 1));
     std::vector<std::byte> info(own.begin(), own.end());
     // Longer headers have their masks in the same place.
-    const Bytes masks = hasMasks
-        ? dib.info.subspan(sizeof header).first(std::min(maskBytes, dib.info.size() - sizeof header))
-        : Bytes();
-    info.insert(info.end(), masks.begin(), masks.end());
+    if (hasMasks)
+        std::ranges::copy(dib.info.subspan(sizeof header, std::min(maskBytes, dib.info.size() - sizeof header)),
+                          std::back_inserter(info));
     for (const COLORREF color : std::span(dib.colors).first(header.colorsUsed))
         info.insert(
             info.end(),

@@ -190,7 +190,7 @@ std::vector<std::string> filesInList(ENVPACKET* packet, VALUE list, const CLASST
 
 Result<void> linkAgain(CLASSTABLE& table)
 {
-    // A stranger's book could go on asking, and as if the reader's own files were to go.
+    // Whatever a book lists that isn't trusted, the user is asked nothing about it: no library of it is ever linked.
     const bool asks = isTrusted(BookFindByNumber(table.file));
     std::vector<std::string> unwanted;
     for (const std::string& name : sourcesOfTable(&table)) {

@@ -27,9 +27,6 @@ int newResource(ENVPACKET* packet, VALUE* out, uint16_t frame, const RESREF& res
 // None, and a script error.
 Reference openBook(ENVPACKET* packet, CDBID instance, const char* path);
 
-// Whether a text that names a page does so without a book.
-bool isPageOfOwnBook(std::string_view text);
-
 // "" for a number that has none.
 std::string symbolName(int table, uint16_t number);
 

@@ -189,15 +189,6 @@ int refuse(ENVPACKET* packet, ScriptError error, std::string_view text)
 
 }
 
-bool isPageOfOwnBook(std::string_view text)
-{
-    Words words(text, layerWords);
-    const bool isPage = words.take(ReferenceWord::Page);
-    words.take(ReferenceWord::Id);
-    words.take();
-    return isPage && words.atEnd();
-}
-
 const std::string& wordOf(ReferenceWord word)
 {
     static std::map<ReferenceWord, std::string> loaded;

@@ -5,7 +5,6 @@
 #include "base/model/loaded.h"
 #include "base/store/files.h"
 #include "base/store/inner/references.h"
-#include "base/store/trust.h"
 #include "base/value/arraylayout.h"
 #include "base/value/kinds.h"
 #include "common/urls.h"
@@ -186,11 +185,6 @@ std::string pageTextFrom(const BookEntry& holder, std::string_view name, OwnBook
             return bookPathFrom(holder, book);
         return book.empty() ? "" : bookPathForScripts(holder, book);
     });
-}
-
-std::string pageTextToCopy(const BookEntry& holder, std::string_view name, OwnBook own)
-{
-    return isStranger(holder) && !isPageOfOwnBook(name) ? "" : pageTextFrom(holder, name, own);
 }
 
 StoredReference::Part StoredReference::partOf(ObjectClass objectClass, uint32_t id)

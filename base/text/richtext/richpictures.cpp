@@ -86,8 +86,7 @@ Result<FetchedPicture> copyFromBook(const RtfResource& reference, const BookEntr
         book->closesAfterCall |= book->locks == 0;
         opened->second = std::make_unique<const BookLock>(book);
     }
-    // The text may be a stranger's as well as the field that the user pastes it into.
-    if (!bookTrust.mayScriptAsk(*other) || (isStranger(ownBook) && !book->isRemote))
+    if (!bookTrust.mayScriptAsk(*other))
         return Status::NotFound;
     TRY_SET(const RESREF original, lookUp(reference, book->number));
     if (const Result<uint16_t> storedId = ResMgrFindCopy(ownBook.number, &original))
