@@ -19,8 +19,6 @@
 #include <fstream>
 #include <sstream>
 
-#include <sys/resource.h>
-
 using namespace platform;
 
 namespace {

@@ -8,11 +8,9 @@
 #include "base/model/requests.h"
 #include "base/model/textrecords.h"
 #include "base/model/userproperties.h"
+#include "base/store/books.h"
 #include "base/store/trust.h"
 #include "common/guards.h"
-#include "platform/test.h"
-
-#include <sys/wait.h>
 
 #include <filesystem>
 #include <fstream>
@@ -38,8 +36,6 @@ size_t hugeBlocksInFile(ObjFile file)
         count += TestWalker(file).hasHugeData(id, 1);
     return count;
 }
-
-const auto mayKeep = [] { return true; };
 
 std::string fileOf(const TestBook& book, const std::string& end)
 {

@@ -3,10 +3,8 @@
 #include "base/display/fontcache.h"
 
 #include "base/display/embeddedfonts.h"
-#include "base/store/trust.h"
 #include "common/guards.h"
 #include "platform/font.h"
-#include "platform/fontfile.h"
 #include "platform/settings.h"
 #include "platform/window.h"
 #include "tests/base/book.h"

@@ -2,6 +2,7 @@
 
 #include "base/display/bitmaps.h"
 #include "base/display/metafiles.h"
+#include "base/display/pictures.h"
 #include "base/display/storedimages.h"
 #include "base/model/layer.h"
 #include "base/model/picturedata.h"
@@ -10,8 +11,6 @@
 #include "base/model/requests.h"
 #include "base/model/stage.h"
 #include "base/store/screen.h"
-#include "base/store/trust.h"
-#include "common/guards.h"
 #include "media/media.h"
 #include "platform/clipboard.h"
 #include "platform/endrequest.h"
