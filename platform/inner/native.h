@@ -47,6 +47,7 @@ protected:
 
 private:
     QBackingStore store_;
+    bool isNew_ = true;  // nothing of it has been on the screen
 };
 
 const std::vector<Native*>& natives();

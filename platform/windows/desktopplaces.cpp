@@ -134,7 +134,8 @@ bool ensureSurface(Window& w, SIZE size)
     } else if (!w.framed) {
         copyFromBelow(w, *made);
     }
-    made->dirty = QRect(0, 0, size.cx, size.cy);
+    if (w.surface || !w.framed)
+        made->dirty = made->rect();
     w.surface = made;
     if (w.native)
         w.native->surface = made;

@@ -108,6 +108,8 @@ void Native::showDirty()
     Region region = std::exchange(surface->dirty, Region()) & all;
     if (region.isEmpty())
         return;
+    if (std::exchange(isNew_, false))
+        region = all;
     if (devicePixelRatio() != std::floor(devicePixelRatio()))
         region = inWholePixels(region) & all;
     if (store_.size() != size())
@@ -167,7 +169,8 @@ bool Native::event(QEvent* event)
     }
     switch (event->type()) {
     case QEvent::Expose:
-        if (isExposed() && surface) {
+        // A new one is seen with what the program draws first, and not white before.
+        if (isExposed() && surface && !(isNew_ && surface->dirty.isEmpty())) {
             surface->dirty = QRect(0, 0, surface->width, surface->height);
             showDirty();
         }
