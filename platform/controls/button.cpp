@@ -128,7 +128,7 @@ void Button::paintGroup(HDC dc, HBRUSH ground, RECT r) const
     const std::string text = GetWindowText(window);
     const SIZE size = textSize(dc, text.empty() ? "X" : text, DT_SINGLELINE);
     r.top += size.cy / 2;
-    drawEdge(dc, r, COLOR_3DLIGHT, COLOR_3DLIGHT);
+    FrameRect(dc, &r, GetSysColorBrush(COLOR_3DLIGHT));
     if (text.empty())
         return;
     RECT label = {9, 0, std::min(r.right - 9, 9 + size.cx), size.cy};

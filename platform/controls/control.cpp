@@ -59,16 +59,6 @@ ControlContext::~ControlContext()
 
 void fill(HDC dc, RECT r, int colour) { FillRect(dc, &r, HBRUSH(colour + 1)); }
 
-RECT drawEdge(HDC dc, RECT r, int first, int second)
-{
-    fill(dc, {r.left, r.top, r.right - 1, r.top + 1}, first);
-    fill(dc, {r.left, r.top, r.left + 1, r.bottom - 1}, first);
-    fill(dc, {r.right - 1, r.top, r.right, r.bottom}, second);
-    fill(dc, {r.left, r.bottom - 1, r.right, r.bottom}, second);
-    InflateRect(&r, -1, -1);
-    return r;
-}
-
 void drawLabel(HDC dc, RECT r, const std::string& text, uint32_t format, bool enabled)
 {
     const int mode = SetBkMode(dc, TRANSPARENT);

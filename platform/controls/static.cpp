@@ -14,6 +14,17 @@
 namespace platform {
 namespace {
 
+// Frames let what lies inside show.
+constexpr struct {
+    uint32_t kind;
+    decltype(FrameRect)* draw;
+    int colour;
+} shapes[] = {{SS_BLACKRECT, FillRect, COLOR_3DDKSHADOW},  {SS_GRAYRECT, FillRect, COLOR_BTNSHADOW},
+              {SS_WHITERECT, FillRect, COLOR_WINDOW},      {SS_BLACKFRAME, FrameRect, COLOR_3DDKSHADOW},
+              {SS_GRAYFRAME, FrameRect, COLOR_BTNSHADOW},  {SS_WHITEFRAME, FrameRect, COLOR_WINDOW},
+              {SS_ETCHEDHORZ, FillRect, COLOR_BTNSHADOW},  {SS_ETCHEDVERT, FillRect, COLOR_BTNSHADOW},
+              {SS_ETCHEDFRAME, FrameRect, COLOR_BTNSHADOW}};
+
 class Static final : public Control {
 public:
     using Control::Control;
@@ -103,38 +114,15 @@ void Static::paint() const
 {
     const ControlContext dc(window, font, WM_CTLCOLORSTATIC);
     RECT r = client();
-    switch (kind()) {
-    case SS_BLACKRECT:
-        fill(dc, r, COLOR_3DDKSHADOW);
-        return;
-    case SS_GRAYRECT:
-        fill(dc, r, COLOR_BTNSHADOW);
-        return;
-    case SS_WHITERECT:
-        fill(dc, r, COLOR_WINDOW);
-        return;
-    // Frames let what lies inside show.
-    case SS_BLACKFRAME:
-        drawEdge(dc, r, COLOR_3DDKSHADOW, COLOR_3DDKSHADOW);
-        return;
-    case SS_GRAYFRAME:
-        drawEdge(dc, r, COLOR_BTNSHADOW, COLOR_BTNSHADOW);
-        return;
-    case SS_WHITEFRAME:
-        drawEdge(dc, r, COLOR_WINDOW, COLOR_WINDOW);
-        return;
-    case SS_ETCHEDHORZ:
-        fill(dc, {r.left, r.top, r.right, r.top + 1}, COLOR_BTNSHADOW);
-        fill(dc, {r.left, r.top + 1, r.right, r.top + 2}, COLOR_BTNHIGHLIGHT);
-        return;
-    case SS_ETCHEDVERT:
-        fill(dc, {r.left, r.top, r.left + 1, r.bottom}, COLOR_BTNSHADOW);
-        fill(dc, {r.left + 1, r.top, r.left + 2, r.bottom}, COLOR_BTNHIGHLIGHT);
-        return;
-    case SS_ETCHEDFRAME:
-        drawEdge(dc, drawEdge(dc, r, COLOR_BTNSHADOW, COLOR_BTNHIGHLIGHT), COLOR_BTNHIGHLIGHT, COLOR_BTNSHADOW);
-        return;
-    }
+    if (kind() == SS_ETCHEDHORZ)
+        r.bottom = r.top + 1;
+    if (kind() == SS_ETCHEDVERT)
+        r.right = r.left + 1;
+    for (const auto& [shape, draw, colour] : shapes)
+        if (shape == kind()) {
+            draw(dc, &r, GetSysColorBrush(colour));
+            return;
+        }
     dc.erase(r);
     if (kind() != SS_ICON && kind() != SS_BITMAP) {
         paintText(dc, r);

@@ -154,9 +154,9 @@ void ColorDialog::drawCell(const DRAWITEMSTRUCT& cell) const
     RECT r = cell.rcItem;
     platform::fill(cell.hDC, r, cell.itemState & ODS_SELECTED ? COLOR_HIGHLIGHT : COLOR_WINDOW);
     InflateRect(&r, -3, -3);
-    r = drawEdge(cell.hDC, r, COLOR_BTNSHADOW, COLOR_BTNSHADOW);
     const HBRUSH brush = CreateSolidBrush(colourAt(int(cell.CtlID), int(cell.itemID)));
     FillRect(cell.hDC, &r, brush);
+    FrameRect(cell.hDC, &r, GetSysColorBrush(COLOR_BTNSHADOW));
     DeleteObject(brush);
 }
 

@@ -88,8 +88,6 @@ private:
 
 // In the colours of the system.
 void fill(HDC dc, RECT r, int colour);
-// One pixel wide, left and top in the first colour. Answers what lies inside.
-RECT drawEdge(HDC dc, RECT r, int first, int second);
 // With mnemonics underlined, and grey when disabled.
 void drawLabel(HDC dc, RECT r, const std::string& text, uint32_t format, bool enabled);
 SIZE textSize(HDC dc, const std::string& text, uint32_t format);

@@ -133,7 +133,7 @@ void drawPopup(HDC dc, const Menu& menu, const MenuLayout& layout, int selected)
         if (i > 0 && item.flags & MF_MENUBARBREAK)
             fill(dc, {r.left - 3, edge, r.left - 2, all.bottom - edge}, COLOR_3DLIGHT);
         if (int(i) == selected && !item.isEnabled())  // the arrow keys stop there, too
-            drawEdge(dc, r, COLOR_BTNSHADOW, COLOR_BTNSHADOW);
+            FrameRect(dc, &r, GetSysColorBrush(COLOR_BTNSHADOW));
         if (item.isSeparator())
             fill(dc, {r.left + edge, middle, r.right - edge, middle + 1}, COLOR_3DLIGHT);
         else
