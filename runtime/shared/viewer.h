@@ -121,7 +121,6 @@ struct VIEWER {
 
     // What it shows. The references are counted.
     VALUE viewerRef = noValue, bookRef = noValue, pageRef = noValue, bkgndRef = noValue;
-    std::string server;                         // ""
     uint16_t pageIndex = 0;                     // from 0
     uint32_t pageQuery = 0, bkgndQuery = 0;     // their ids
     int32_t pageWidthPx = 0, pageHeightPx = 0;  // at magnification 1
@@ -212,7 +211,6 @@ enum ViewerFilter : uint16_t {
     ViewersClosed = 0x0400,
     ViewersCapturing = 0x0800,
     ViewersNotFailedPassword = 0x1000,
-    ViewersOfScript = 0,  // all
 };
 
 #pragma GCC visibility push(default)

@@ -76,7 +76,7 @@ bool waitsToShow(const VIEWER& viewer) { return viewer.pending.visibility && vie
 // A child lies in a window that has the name.
 bool hasTitle(const VIEWER& viewer) { return viewer.viewerType != ViewerType::Child || !GetParent(viewer.hwndFrame); }
 
-// Without the main window the user could neither go on nor end the reader, nor find the book once he works elsewhere.
+// Without the main window the user could neither go on nor end a guest's reader, nor find it once he works elsewhere.
 bool mustStay(const VIEWER& viewer) { return environment.isGuests && isMainViewer(viewer); }
 
 // With it go the windows that it owns. The user would look in vain for what keeps him from the others.
