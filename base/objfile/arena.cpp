@@ -112,7 +112,7 @@ void ObjArenaInit(const Arena& a, uint32_t size)
     size = (size + 1) & ~1u;
     unpoison(a.memory, arenaStart + size);
     poison(a.memory + arenaStart + size, 65536 - arenaStart - size);
-    a.starts.clear();
+    a.starts.clear(arenaStart + size);
     a.setWord(arenaSize, size);
     a.setWord(firstFree, firstBlock);
     a.setWord(lastBlock, firstBlock);
@@ -288,7 +288,7 @@ Result<void> checkArena(const Arena& a, uint32_t upTo)
     const uint32_t end = a.end();
     if (end % 2 || end < firstBlock + smallestBlock || end > 65536)
         return Status::Damaged;
-    a.starts.clear();
+    a.starts.clear(end);
     BlockStarts free;
     uint32_t used = 0, freeBlocks = 0, block = firstBlock;
     for (;;) {

@@ -15,31 +15,42 @@
 
 #include "base/objfile/format.h"
 
-#include <array>
+#include <algorithm>
 #include <bit>
+#include <vector>
 
 namespace base {
 
 // Where blocks in use begin: a bit for each even place. It is made when an arena
-// is checked and never stored. Offsets from books are tested against it.
+// is checked and never stored. Offsets from books are tested against it. It takes no more than its arena needs: most
+// pages have few records, and thousands of them are in memory.
 class BlockStarts {
 public:
-    bool has(uint32_t at) const { return at % 2 == 0 && at < 65536 && words_[at / 128] >> at / 2 % 64 & 1; }
-    void add(uint32_t at) { words_[at / 128] |= uint64_t{1} << at / 2 % 64; }
+    bool has(uint32_t at) const
+    {
+        return at % 2 == 0 && at / 128 < words_.size() && words_[at / 128] >> at / 2 % 64 & 1;
+    }
+    void add(uint32_t at)
+    {
+        if (at / 128 >= words_.size())
+            words_.resize(at / 128 + 1);
+        words_[at / 128] |= uint64_t{1} << at / 2 % 64;
+    }
     void remove(uint32_t at) { words_[at / 128] &= ~(uint64_t{1} << at / 2 % 64); }
-    void clear() { words_ = {}; }
+    // Of an arena that ends there.
+    void clear(uint32_t end) { words_.assign((end + 127) / 128, 0); }
     // The last one at this place or before it; 0: none.
     uint32_t lastUpTo(uint32_t at) const
     {
-        uint32_t i = at / 128;
-        uint64_t word = words_[i] & ~uint64_t{0} >> (63 - at / 2 % 64);
+        size_t i = std::min<size_t>(at / 128, words_.size());
+        uint64_t word = i < words_.size() ? words_[i] & ~uint64_t{0} >> (63 - at / 2 % 64) : 0;
         while (word == 0 && i > 0)
             word = words_[--i];
-        return word ? i * 128 + 2 * (63 - uint32_t(std::countl_zero(word))) : 0;
+        return word ? uint32_t(i) * 128 + 2 * (63 - uint32_t(std::countl_zero(word))) : 0;
     }
 
 private:
-    std::array<uint64_t, 512> words_ = {};
+    std::vector<uint64_t> words_;
 };
 
 constexpr uint32_t firstBlock = 16;
