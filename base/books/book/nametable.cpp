@@ -130,31 +130,37 @@ bool isSameName(const char* stored, const char* name, size_t count)
     return true;
 }
 
-// Whether that entry has this name.
-Result<FoundName> compareName(const Bucket& bucket, const NameEntry& entry, const char* name)
+// What stands behind the entry, if it has this name; else null.
+Result<NAMEREC*> recordIfCalled(const Bucket& bucket, const NameEntry& entry, const char* name)
 {
     auto* const record = static_cast<NAMEREC*>(ObjNearToOP(bucket.head, entry.record));
     const uint32_t bytes = storedBytesFrom(record);
     if (bytes < sizeof(NAMEREC) || bytes - sizeof(NAMEREC) < record->storedLength)
         return Status::Damaged;
-    if (!isSameName(record->name(), name, std::min<size_t>(record->storedLength, keptCharacters)))
-        return FoundName();
+    return isSameName(record->name(), name, std::min<size_t>(record->storedLength, keptCharacters)) ? record : nullptr;
+}
+
+Result<std::span<Stored<OH>>> layersOf(NAMEREC* record)
+{
     TRY_SET(const auto layers, arrayAt<Stored<OH>>(record, record->layers, record->count));
     if (layers.empty())
         return Status::Damaged;
-    return FoundName{size_t(&entry - bucket.entries.data()), record, layers};
+    return layers;
 }
 
 Result<FoundName> findName(const Bucket& bucket, const char* name)
 {
     const auto key = uint16_t(NameHash(name));
     auto entry = std::ranges::partition_point(bucket.entries, [&](const NameEntry& e) { return e.key < key; });
+    const auto index = [&] { return size_t(entry - bucket.entries.begin()); };
     for (; entry != bucket.entries.end() && entry->key == key; ++entry) {
-        TRY_SET(const FoundName found, compareName(bucket, *entry, name));
-        if (found.record)
-            return found;
+        TRY_SET(NAMEREC* const record, recordIfCalled(bucket, *entry, name));
+        if (record) {
+            TRY_SET(const auto layers, layersOf(record));
+            return FoundName{index(), record, layers};
+        }
     }
-    return FoundName{size_t(entry - bucket.entries.begin())};
+    return FoundName{index()};
 }
 
 // Its hash depends on the case of letters beyond ASCII, so "École" stands in another bucket than "école".
@@ -171,9 +177,11 @@ Result<OH> findInAllBuckets(OP book, LayerList list, const char* name)
             continue;
         TRY_SET(const Bucket bucket, Bucket::open(book, handle));
         for (const NameEntry& entry : bucket.entries) {
-            TRY_SET(const FoundName found, compareName(bucket, entry, name));
-            if (found.record)
-                return found.layers.front().get();
+            TRY_SET(NAMEREC* const record, recordIfCalled(bucket, entry, name));
+            if (record) {
+                TRY_SET(const auto layers, layersOf(record));
+                return layers.front().get();
+            }
         }
     }
     return Status::NotFound;
