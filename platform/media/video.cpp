@@ -12,6 +12,8 @@ extern "C" {
 #include <libswscale/swscale.h>
 }
 
+#include <utility>
+
 using namespace std::chrono_literals;
 
 namespace platform {
