@@ -19,7 +19,11 @@ bool TakeForWriting(HANDLE file);
 // From then on the file keeps nobody from anything, as if it were closed.
 void EndSharing(HANDLE file);
 
-// The next read of these bytes asks the disk or its server: others may have written them at another machine.
+// Whether it lies on a disk of this machine, so that nothing happens to it that this machine doesn't know. False where
+// that isn't certain.
+bool IsOnOwnDisk(HANDLE file);
+
+// The next read of these bytes asks the server: others may have written them at another machine.
 void ForgetRead(HANDLE file, int64_t position, int64_t bytes);
 
 // Within a FileChange, and before anything is written: others who only read it keep it as it is, and `path` names a

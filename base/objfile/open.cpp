@@ -354,8 +354,7 @@ Result<void> findAgain(ObjFileRecord& file)
     };
     const bool isThere = book.file != INVALID_HANDLE_VALUE && SameFile(book.file, book.path);
     // A server that was started anew has forgotten who had it open, though the machine still knows what was read.
-    const bool isOnServer = book.driveFlags & STREAM_ON_NETWORK_DRIVE;
-    const bool isForgotten = isThere && isOnServer && !FlushFileBuffers(book.file);
+    const bool isForgotten = isThere && !IsOnOwnDisk(book.file) && !FlushFileBuffers(book.file);
     Result<void> known = isForgotten ? Status::ReadFailed : isThere ? recognise(book) : Status::TargetIsOpen;
     if (known)
         return {};

@@ -15,11 +15,14 @@
 #include "platform/test.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/statfs.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstring>
 #include <filesystem>
@@ -272,8 +275,31 @@ void EndSharing(HANDLE file)
         endShares(opened->descriptor);
 }
 
+bool IsOnOwnDisk(HANDLE file)
+{
+    constexpr uint32_t f2fs = 0xF2F52010, exfat = 0x2011BAB0, ntfs = 0x5346544E, ntfs3 = 0x7366746E, zfs = 0x2FC12FC1;
+    constexpr uint32_t own[] = {EXT4_SUPER_MAGIC,
+                                XFS_SUPER_MAGIC,
+                                BTRFS_SUPER_MAGIC,
+                                TMPFS_MAGIC,
+                                MSDOS_SUPER_MAGIC,
+                                OVERLAYFS_SUPER_MAGIC,
+                                f2fs,
+                                exfat,
+                                ntfs,
+                                ntfs3,
+                                zfs};
+    const auto opened = findFile(file);
+    struct statfs system;
+    return opened && fstatfs(opened->descriptor, &system) == 0
+        && std::ranges::find(own, uint32_t(system.f_type)) != std::end(own);
+}
+
 void ForgetRead(HANDLE file, int64_t position, int64_t bytes)
 {
+    // A disk would be read once more, and has nothing new.
+    if (IsOnOwnDisk(file))
+        return;
     constexpr int64_t page = 1 << 16;  // the largest of any machine: only whole ones are forgotten
     const int64_t start = position / page * page;
     if (const auto opened = findFile(file))

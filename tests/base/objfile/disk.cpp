@@ -14,6 +14,7 @@
 #include <random>
 #include <string>
 #include <sys/stat.h>
+#include <sys/statfs.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 #include <vector>
@@ -174,6 +175,13 @@ bool Disk::repair()
 }
 
 // The libraries find these before the system's own.
+
+// It may always be a server's.
+int fstatfs(int, struct statfs* system) noexcept
+{
+    *system = {};
+    return 0;
+}
 
 uint32_t platform::GetDriveType(std::string_view) { return Disk::isCdrom ? DRIVE_CDROM : DRIVE_FIXED; }
 

@@ -37,14 +37,6 @@ fs::path undoElsewhere()
     return {};
 }
 
-// Its server knows no more who had the book open.
-void startServerAnew(const Book& book)
-{
-    ObjFileStream& stream = *fileOfNumber[book.file]->book;
-    stream.driveFlags |= STREAM_ON_NETWORK_DRIVE;
-    Disk::forgotten = platform::findFile(stream.file)->descriptor;
-}
-
 // Lets the disk die as soon as the save has written that; the book is closed then.
 void saveHalf(Book& book, std::string_view written)
 {
@@ -245,7 +237,7 @@ TEST_CASE("a book can be saved when its server has been started anew, or else sa
         book.close(1);
         book.open();
         book.write(book.page, "new");
-        startServerAnew(book);
+        Disk::forgotten = platform::findFile(fileOfNumber[book.file]->book->file)->descriptor;
         fs::permissions(home() / "away.vlk", fs::perms(isOnlyRead ? 0400 : 0600));
         CHECK(book.save() == !isOnlyRead);
         if (isOnlyRead) {
@@ -298,7 +290,7 @@ TEST_CASE("a book whose server is away is left to nobody else")
     const Store store;
     SavedBook book("away.vlk");
     book.write(book.page, "new");
-    startServerAnew(book);
+    Disk::forgotten = platform::findFile(fileOfNumber[book.file]->book->file)->descriptor;
     Disk::isAway = true;
     CHECK(!book.save());
     Disk::isAway = false;
