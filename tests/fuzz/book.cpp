@@ -11,6 +11,7 @@
 #include "base/model/instance.h"
 #include "base/model/loaded.h"
 #include "base/store/files.h"
+#include "common/guards.h"
 #include "pcode/propertyrows.h"
 #include "platform/choose.h"
 #include "platform/control.h"
@@ -238,7 +239,12 @@ void goHome()
 {
     const auto isOurs = [](const BookEntry* book) { return !book->file || book->path.ends_with("home.vlk"); };
     allowScriptsSomeTime();
-    attempt(R"(sysSuspend = true; sysChangesDB = false; go to page 1 of book "home.vlk")");
+    // A real book's own scripts may keep the user there, until he ends the reader.
+    const std::string goHome = R"(sysSuspend = true; sysChangesDB = false; go to page 1 of book "home.vlk")";
+    if (!attempt(goHome)) {
+        const Replaced untold(environment.noScripts, true);
+        attempt(goHome);
+    }
     // One that never came to show stays open for as long as it has changes.
     STATUS ignored;
     CdbClearBookRefs(&ignored, [](const char*, SaveKind, const char*) { return 0; });

@@ -1,20 +1,16 @@
 // Scripts with wrong bytes in them are refused, or end. The input names one of
 // the scripts, then places in its compiled form and what stands there.
 
-#define DOCTEST_CONFIG_IMPLEMENT
+#include "tests/fuzz/checks.h"
+
 #include "tests/runtime/machine/damaged.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
-    static doctest::Context context;
     // Never destroyed: its machine needs what is gone at the end of the process.
     static auto& scripts = *new std::vector<std::unique_ptr<DamagedScript>>;
     if (scripts.empty()) {
-        context.setAsDefaultForAssertsOutOfTestCases();
-        context.setAssertHandler([](const doctest::AssertData& failed) {
-            std::fprintf(stderr, "%s:%d: %s\n", failed.m_file, failed.m_line, failed.m_expr);
-            std::abort();
-        });
+        endAtFailedCheck();
         for (const char* const text : damagedScripts)
             scripts.push_back(std::make_unique<DamagedScript>(text));
     }

@@ -1,19 +1,15 @@
 // A book stays sound whatever page is pasted into it. The input says how the stream of a good page is
 // damaged: where it ends, then for each wrong byte its place (2 bytes) and value.
 
-#define DOCTEST_CONFIG_IMPLEMENT
+#include "tests/fuzz/checks.h"
+
 #include "tests/base/graphics/fullpage.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
-    static doctest::Context context;
     static ResourceBytes good;
     if (good.empty()) {
-        context.setAsDefaultForAssertsOutOfTestCases();
-        context.setAssertHandler([](const doctest::AssertData& failed) {
-            std::fprintf(stderr, "%s:%d: %s\n", failed.m_file, failed.m_line, failed.m_decomp.c_str());
-            std::abort();
-        });
+        endAtFailedCheck();
         // Never destroyed: it keeps the store running.
         static const ResourceBook& source = *new ResourceBook;
         fillPage(source);
