@@ -9,10 +9,10 @@
 
 namespace {
 
-// Rich text has no control characters but these.
+// Rich text has no control characters but these, and ends lines in one way.
 std::string withoutControls(std::string text)
 {
-    std::erase_if(text, [](uint8_t c) { return c < ' ' && c != '\t' && c != '\r' && c != '\n'; });
+    std::erase_if(text, [](uint8_t c) { return c < ' ' && c != '\t' && c != '\n'; });
     return text;
 }
 
