@@ -112,13 +112,10 @@ struct MEMORYSTATUS {
 void GlobalMemoryStatus(MEMORYSTATUS* status);
 // Of its own, on all machines, not of files; as it was some moments ago.
 uint64_t MemoryOfProcess();
-// Whose books, scripts or media something is for. Strangers get two gigabytes at most, and nobody more than half of the
-// machine: the system hands out more than there is, and ends the program that uses it.
-enum class Whose : bool { User, Stranger };
-uint64_t MostMemoryFor(Whose whose);
-bool IsMemoryShort(Whose whose);
-// Beyond that it gets none any more. Counted is what it has and takes by itself, not files.
-void LimitMemory(uint64_t more);
+// Half of the machine's: the system hands out more than there is, and ends the program that uses it. So long work asks
+// whether this one has taken more.
+uint64_t MostMemory();
+bool IsMemoryShort();
 
 #pragma GCC visibility pop
 

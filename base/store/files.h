@@ -100,9 +100,6 @@ std::string urlBeside(const std::string& book, const std::string& name);
 std::string urlOfBookCopy(std::string_view path);
 // The path of the copy, if there is one, of what was asked for by that URL, or to which the server has led.
 std::string copyOfUrl(std::string_view url);
-// The server of a book from afar, to which whoever asked for it was led. "" for the user's own, and where he trusts
-// them all.
-std::string serverOfBook(VALUE reference);
 // Where a copy of the book with that path may lie that the user hasn't saved, and nothing else is there: beside it, or
 // in his home when none can be written there or the book has gone. "": a new book.
 std::array<std::string, 2> freePathsForUnsaved(const std::string& book);

@@ -226,7 +226,7 @@ void Context::drawn(const Region& area, const std::function<void(QPainter&)>& ca
         const int spare = std::min(box.width(), box.height()) / 2;
         surface->dirty = box.adjusted(-spare, -spare, spare, spare) & surface->rect();
     }
-    if (!surface->page || IsMemoryShort(Whose::User))
+    if (!surface->page || IsMemoryShort())
         return;
     surface->page->save();
     surface->page->setClipRegion(area);

@@ -264,7 +264,7 @@ bool Stream::decode(AVFrame& frame)
     constexpr int mostFailures = 10'000;
     const WorkLimit limit(3s);
     for (int failures = 0, outcome; (outcome = avcodec_receive_frame(codec_.get(), &frame)) < 0;) {
-        if (limit.isOver() || IsMemoryShort(Whose::User)) {
+        if (limit.isOver() || IsMemoryShort()) {
             codec_.reset();  // else the next one would take as long
             return false;
         }

@@ -81,7 +81,7 @@ bool Video::ensureBitmap(SIZE size)
 {
     if (bitmap_ && size == bitmapSize_)
         return true;
-    if (IsMemoryShort(Whose::User))
+    if (IsMemoryShort())
         return false;
     const HBITMAP larger = CreateBitmap(int(rowOf(size)), size.cy + 1, 1, 32, nullptr);
     if (!context_)

@@ -11,7 +11,6 @@
 #include <string_view>
 
 #include <malloc.h>
-#include <sys/resource.h>
 
 namespace platform {
 namespace {
@@ -76,21 +75,20 @@ void GlobalMemoryStatus(MEMORYSTATUS* status)
 
 uint64_t MemoryOfProcess() { return memoryOfProcess(50); }
 
-uint64_t MostMemoryFor(Whose whose)
+uint64_t MostMemory()
 {
-    constexpr uint64_t mostOfStrangers = uint64_t{2} << 30;
     static const uint64_t half = [] {
+        constexpr uint64_t whenNobodyKnows = uint64_t{2} << 30;
         MEMORYSTATUS memory;
         GlobalMemoryStatus(&memory);
-        return memory.dwTotalPhys ? memory.dwTotalPhys / 2 : mostOfStrangers;
+        return memory.dwTotalPhys ? memory.dwTotalPhys / 2 : whenNobodyKnows;
     }();
-    return whose == Whose::Stranger ? std::min(half, mostOfStrangers) : half;
+    return half;
 }
 
-bool IsMemoryShort(Whose whose)
+bool IsMemoryShort()
 {
-    const uint64_t most = MostMemoryFor(whose);
-    if (MemoryOfProcess() <= most)
+    if (MemoryOfProcess() <= MostMemory())
         return false;
     // The heap may keep what is free again. Others wait until it is given back.
     constexpr int64_t millisecondsBetween = 1000;
@@ -102,16 +100,7 @@ bool IsMemoryShort(Whose whose)
         (void)memoryOfProcess(0);
         givenBackAt = coarseTime();
     }
-    return MemoryOfProcess() > most;
-}
-
-void LimitMemory(uint64_t more)
-{
-    readSizes("/proc/self/status", [&](std::string_view name, uint64_t bytes) {
-        const rlimit limit{bytes + more, bytes + more};
-        if (name == "VmData")
-            setrlimit(RLIMIT_DATA, &limit);
-    });
+    return MemoryOfProcess() > MostMemory();
 }
 
 }

@@ -260,7 +260,7 @@ int EndPage(HDC printer)
     const std::shared_ptr<Sheet> sheet = sheetOf(printer);
     if (!sheet || !std::exchange(sheet->page, nullptr))
         return SP_ERROR;
-    return !sheet->goesOn(printer) ? SP_APPABORT : IsMemoryShort(Whose::User) ? SP_OUTOFMEMORY : 1;
+    return !sheet->goesOn(printer) ? SP_APPABORT : IsMemoryShort() ? SP_OUTOFMEMORY : 1;
 }
 
 int EndDoc(HDC printer)

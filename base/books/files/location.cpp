@@ -258,12 +258,6 @@ std::string copyOfUrl(std::string_view url)
     return found == copies.end() ? "" : found->second.path;
 }
 
-std::string serverOfBook(VALUE reference)
-{
-    const BookEntry* const book = bookEntryOf(reference);
-    return book && isStranger(*book) ? book->server : "";
-}
-
 void CdbSetTaskDownloadContext(STATUS* status, CDBID handle)
 {
     answer(status, [&]() -> Result<void> {

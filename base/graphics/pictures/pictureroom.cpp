@@ -5,7 +5,7 @@
 
 namespace base {
 
-int64_t mostForPictures() { return int64_t(MostMemoryFor(Whose::User)); }
+int64_t mostForPictures() { return int64_t(MostMemory()); }
 
 PictureRoom takePictureRoom(int64_t bytes)
 {
