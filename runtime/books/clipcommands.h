@@ -19,7 +19,9 @@ enum class PlayMode : uint16_t { AsItIs, AutoClose, Release, Hold };
 #pragma GCC visibility push(default)
 
 bool MediaStartup();
-// Closes all clips, and tells no script. False: there was nothing to end.
+// All that are open. No script is told.
+void closeClips();
+// Closes them. False: there was nothing to end.
 bool MediaShutdown();
 
 // Times are texts in the clip's format; null is one that was left out. A stage may be the current page: none.

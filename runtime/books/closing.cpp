@@ -22,7 +22,6 @@
 #include "runtime/shared/servers.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
-#include "runtime/shared/visit.h"
 #include "runtime/viewers/inplaceframe.h"
 #include "runtime/viewers/leaving.h"
 #include "runtime/viewers/needs.h"

@@ -15,7 +15,6 @@
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
-#include "runtime/shared/visit.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/viewerwindows.h"
 
@@ -36,7 +35,7 @@ std::string argumentFor(const HandedBook& fetched, const std::string& path)
 bool mayLeadTo(const std::string& url)
 {
     return !environment.isGuests || OnBehalf::isUsersChoice()
-        || ((environment.secureMode || isGuestsBook(url)) && takeActOnVisit());
+        || ((environment.secureMode || isGuestsBook(url)) && takeActOfUser());
 }
 
 }

@@ -32,8 +32,6 @@
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
-#include "runtime/shared/visit.h"
-#include "runtime/shared/visitsettings.h"
 #include "runtime/viewers/leaving.h"
 #include "runtime/viewers/menubar.h"
 #include "runtime/viewers/menus.h"
@@ -360,7 +358,7 @@ bool finishOpening()
     PageHistoryNoteVisit(viewer.pageRef);
 
     // Without a window he couldn't close what never lets it come.
-    if (isOfUntrustedBook(viewer.bookRef))
+    if (environment.isGuests)
         showMainViewerAgain();
     const Reference page(CdbRefVALUE(viewer.pageRef));
     bool well = sendViewerMessage(ScriptMessage::EnterSystem, viewer) && !state.exitRequested;

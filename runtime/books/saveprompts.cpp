@@ -24,7 +24,6 @@
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
-#include "runtime/shared/visit.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/pathtext.h"
 #include "runtime/viewers/viewerwindows.h"

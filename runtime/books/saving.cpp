@@ -32,7 +32,6 @@
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
-#include "runtime/shared/visit.h"
 #include "runtime/viewers/filedialogs.h"
 #include "runtime/viewers/leaving.h"
 #include "runtime/viewers/viewerwindows.h"

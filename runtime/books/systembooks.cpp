@@ -22,6 +22,7 @@
 #include "runtime/books/inner/books.h"
 #include "runtime/machine/bridge.h"
 #include "runtime/machine/routines.h"
+#include "runtime/shared/endingscripts.h"
 #include "runtime/shared/home.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
@@ -29,7 +30,6 @@
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
-#include "runtime/shared/visit.h"
 #include "runtime/viewers/needs.h"
 #include "util/plugin.h"
 #include "util/systemfolders.h"
@@ -353,7 +353,9 @@ bool boundSystemBooksChanged(uint32_t flags)
 {
     if (!(flags & addBoundSystemBooks))
         return true;
-    noticeArrival();
+    // What it takes to bring a book on show is done for the user and the book, not for the script that wanted it.
+    clearUpAfterStopped();
+    letRunningScriptFinish();
     if (update())
         return true;
     if (flags & reportSystemBookFailure)

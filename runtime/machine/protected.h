@@ -52,7 +52,6 @@ void CollectRuntimeGarbage();
 // What the script heap and extension libraries ask for:
 //   0  collect                         1  a running handler moves, see HEAPCALLBACK
 //   2  a system variable: key, handle  5  set one: key, value
-//                                      6  whether a script from afar runs
 ARG PLcallback(uint32_t operation, ARG first, ARG second);
 
 // Older tools call it. It does nothing.

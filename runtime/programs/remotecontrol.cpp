@@ -1,4 +1,4 @@
-// Script text from another program. Nothing of it runs in secure mode, and a name is never more than a name.
+// Script text from another program. Nothing of it runs in a guest's reader, and a name is never more than a name.
 
 #include "runtime/programs/remotecontrol.h"
 

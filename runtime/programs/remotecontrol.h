@@ -1,6 +1,6 @@
 // What the automation server and the conversations call for another program of the user. Each request goes to
 // the page on show as a message, and is carried out when no script answers that. No error is pending afterwards.
-// In secure mode nothing happens.
+// In a guest's reader nothing happens.
 #pragma once
 
 #include <string>

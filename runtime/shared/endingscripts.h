@@ -24,8 +24,12 @@ bool isRunningScriptLeft();
 // What it has the system do now is finished first: a book comes on show.
 void letRunningScriptFinish();
 
-// By both Shift keys. What the untrusted ones have started ends, too.
+// By both Shift keys. With the next message all that the untrusted ones have set or started ends, too.
 void stopUntrustedScripts();
+// Does that if they have been stopped since it was asked last.
+void clearUpAfterStopped();
+// In language/system/: what scripts have set or started beyond their books ends, as far as later ones would meet it.
+void endWhatScriptsHaveStarted();
 // Without a word, whatever it does with errors.
 [[noreturn]] void endByUser();
 // He wants the running script to end by both Shift keys, and one that he doesn't trust also by closing a window, if it

@@ -85,7 +85,6 @@ struct Environment : ENVPACKET {
     // script forwards from one to the next: the object that was asked for its
     // parent last, and has none, tells where it stands.
     std::vector<VALUE> systemBooks;
-    size_t systemBooksFromAfar = 0;  // the first ones: the user's own books don't know them
     VALUE lastOrphan = emptyValue;
 
     // Settings of scripts.

@@ -1,11 +1,9 @@
 // How far scripts may go beyond books and what they show (pcode/reach.h), and whose script it is that wants to.
 #pragma once
 
-#include "base/model/handlercache.h"
 #include "pcode/reach.h"
 #include "runtime/shared/environment.h"
 
-#include <optional>
 #include <span>
 #include <string>
 
@@ -23,12 +21,15 @@ bool isScriptTrusted();
 
 // Whoever it is, also the user. True: the script error says so.
 bool refusedInSecureMode();
-// A guest's script prints only in answer to a click or key. False: the script error says so.
+// The user has clicked or pressed a key on a page. By each such act a guest's scripts may print once, or lead him
+// elsewhere.
+void noteActOfUser();
+bool takeActOfUser();
+// False: the script error says so.
 bool mayPrint();
 
 // Asks for a command, as OnBehalf::ofCommand.
 bool mayReachByMessage(pcode::Reach reach, std::span<const VALUE> arguments);
-bool mayCallLinkedFunction();
 
 // What happens while this lives is not the doing of the script that runs now. Others that it leads to still are what
 // they are.
@@ -79,11 +80,5 @@ bool isWindowFor(OnBehalf::Whose script, HWND window);
 bool mayDialogOpen();
 
 #pragma GCC visibility pop
-
-// These have one answer in every reader, and go with whoever asks them.
-constexpr bool isScriptFromAfar() { return false; }
-constexpr bool isForScriptFromAfar() { return false; }
-constexpr bool isOfBookFromAfar(VALUE) { return false; }
-inline bool isOfUntrustedBook(VALUE) { return environment.isGuests; }
 
 }

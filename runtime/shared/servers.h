@@ -21,11 +21,4 @@ std::string serverForTitle();
 
 #pragma GCC visibility pop
 
-// These have one answer in every reader, and go with whoever asks them.
-inline std::string serverOfScript() { return ""; }
-constexpr bool isOfItsServer(VALUE) { return true; }
-constexpr bool isForPageOnMain(VALUE) { return false; }
-constexpr bool isOfOtherServer(VALUE) { return false; }
-constexpr bool isOwnBookOnShow() { return true; }
-
 }

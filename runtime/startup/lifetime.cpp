@@ -40,7 +40,6 @@
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
-#include "runtime/shared/visit.h"
 #include "runtime/startup/inner/start.h"
 #include "runtime/viewers/keyboard.h"
 #include "runtime/viewers/messageloop.h"
@@ -174,7 +173,6 @@ void releaseScriptRuntime()
     RestoreAllWindowProcs();
     MediaShutdown();
     FreeDeferredCalls();
-    endVisit();
     ReleasePasswordCache();
     clearPageHistory();
     HCachePurge();

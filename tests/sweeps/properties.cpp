@@ -6,7 +6,6 @@
 #include "pcode/types.h"
 #include "platform/text.h"
 #include "runtime/shared/reach.h"
-#include "runtime/shared/visit.h"
 
 #include <algorithm>
 #include <map>

@@ -14,7 +14,6 @@
 #include "runtime/shared/environment.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/shared/visit.h"
 #include "util/config.h"
 #include "util/messages.h"
 #include "util/scriptliteral.h"
@@ -58,7 +57,6 @@ HWND mainFrame() { return mainViewer().hwndFrame; }
 
 void endReader()
 {
-    endVisit();
     environment.suspendMessages = 1;
     state.changesDb = false;
     PostMessage(mainFrame(), WM_CLOSE, 0, 0);

@@ -12,7 +12,6 @@
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/shared/visit.h"
 #include "runtime/viewers/menubar.h"
 #include "runtime/viewers/menus.h"
 #include "tools/scenarios/desktop.h"
@@ -550,7 +549,6 @@ void logout(const Step& step)
 
 void reopen(const Step&)
 {
-    endVisit();
     state.changesDb = false;
     expectExit();
     mustExecute("send exit");

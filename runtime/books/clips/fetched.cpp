@@ -8,7 +8,6 @@
 #include "platform/download.h"
 #include "platform/file.h"
 #include "platform/separators.h"
-#include "runtime/shared/visit.h"
 #include "util/browser.h"
 #include "util/paths.h"
 
@@ -19,14 +18,6 @@ namespace {
 
 // By URL. A script may ask for a clip's length, size and tracks before it plays it, and each time the file is opened.
 std::map<std::string, std::string> copies;
-
-const EndOfVisit ends([] {
-    for (auto row = openClips.begin();
-         (row = std::ranges::find(openClips, false, &OpenClip::isClosing)) != openClips.end();)
-        closeClip(blockOf(row->media));
-    for (const auto& [url, copy] : std::exchange(copies, {}))
-        DropDownloadedCopy(copy);
-});
 
 }
 
@@ -61,6 +52,12 @@ std::string fetchSource(const std::string& url)
     if (BRIS_URLDownloadEx(url.c_str(), nullptr, copy, sizeof copy, 0, task ? task->notifyWindow : 0) != FILE_DONE)
         return "";
     return copies[url] = GetFullPathName(copy);
+}
+
+void dropFetchedSources()
+{
+    for (const auto& [url, copy] : std::exchange(copies, {}))
+        DropDownloadedCopy(copy);
 }
 
 }

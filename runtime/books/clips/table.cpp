@@ -84,12 +84,20 @@ bool MediaStartup()
     return application != 0;
 }
 
+void closeClips()
+{
+    // One that is closing already goes by itself.
+    for (auto row = openClips.begin();
+         (row = std::ranges::find(openClips, false, &OpenClip::isClosing)) != openClips.end();)
+        closeClip(blockOf(row->media));
+    dropFetchedSources();
+}
+
 bool MediaShutdown()
 {
     if (!application)
         return false;
-    while (!openClips.empty())
-        closeClip(blockOf(openClips.back().media));
+    closeClips();
     // The notifications that still come find no application.
     return mpAppCheckout(std::exchange(application, 0));
 }

@@ -63,6 +63,7 @@ struct ClipDefinition : StoredClip {
 std::optional<std::vector<std::string>> urlsOfSource(const ClipDefinition& clip);
 // The copy's path, "" when it fails.
 std::string fetchSource(const std::string& url);
+void dropFetchedSources();
 
 // opening.cpp
 enum class EngineErrors : bool { Quiet, Raised };

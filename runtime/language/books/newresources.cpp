@@ -8,7 +8,6 @@
 #include "runtime/language/inner/references.h"
 #include "runtime/language/inner/thumbnails.h"
 #include "runtime/language/subject.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 
@@ -65,8 +64,7 @@ VALUE createResource(VALUE nameValue, VALUE source)
     if (name.size() > longestName)
         return raiseError(SeverityNumber, ScriptError::ResourceNameTooLong, longestName), emptyValue;
     const char* const given = name.empty() ? nullptr : name.c_str();
-    // Somebody whom the user doesn't trust could guess the number of a picture that belongs to his own book.
-    if (const HGDIOBJ handle = isForUntrustedScript() ? 0 : handleIn(source))
+    if (const HGDIOBJ handle = handleIn(source))
         return valueOf(importHandle(handle, given));
     const std::optional<std::string> path = asText(source);
     return path && pcode::mayReach(pcode::Reach::BringsIn) ? valueOf(importFile(path->c_str(), given)) : emptyValue;

@@ -6,6 +6,7 @@
 #include "pcode/routinecalls.h"
 #include "platform/window.h"
 #include "runtime/books/books.h"
+#include "runtime/books/clipcommands.h"
 #include "runtime/books/saving.h"
 #include "runtime/books/systembooks.h"
 #include "runtime/language/inner/timers.h"
@@ -13,11 +14,11 @@
 #include "runtime/machine/variables.h"
 #include "runtime/programs/dde.h"
 #include "runtime/programs/translation.h"
+#include "runtime/shared/endingscripts.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
-#include "runtime/shared/visit.h"
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/needs.h"
 #include "runtime/viewers/viewerwindows.h"
@@ -93,7 +94,7 @@ void endWhatScriptsHaveStarted()
     FreeDeferredCalls();
     RemoveAllTranslations(0);
     dropVariables();
-    endVisit();
+    closeClips();
     restoreSettings();
 }
 

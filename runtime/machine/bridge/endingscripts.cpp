@@ -12,12 +12,13 @@
 #include "runtime/shared/errorbox.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
-#include "runtime/shared/visit.h"
 
 #include <algorithm>
 
 namespace runtime {
 namespace {
+
+bool mustClearUp = false;  // the user has stopped a guest's scripts
 
 // Of what runs in the newest call.
 bool isEnded(const Code& code) { return &code != &ownCode && topCall->ends; }
@@ -76,7 +77,13 @@ void endIfLeft(const Code& running)
 void stopUntrustedScripts()
 {
     endUnwantedScripts();
-    endAllWithNextMessage();
+    mustClearUp = environment.isGuests;
+}
+
+void clearUpAfterStopped()
+{
+    if (std::exchange(mustClearUp, false))
+        endWhatScriptsHaveStarted();
 }
 
 void endByUser()

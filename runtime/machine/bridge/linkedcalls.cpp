@@ -12,7 +12,6 @@
 #include "runtime/machine/inner/calls.h"
 #include "runtime/machine/inner/quickvalues.h"
 #include "runtime/shared/needs.h"
-#include "runtime/shared/reach.h"
 #include "util/resultblocks.h"
 
 #include <algorithm>
@@ -312,8 +311,7 @@ void forgetForeignPointers() { foreignPointers.clear(); }
 int callLinkedFunction(uint32_t number, LinkedCall* call)
 {
     const auto known = functionsByNumber().find(number);
-    // A book of this machine may have linked it, and a script from afar know its name.
-    if (known == functionsByNumber().end() || !mayCallLinkedFunction())
+    if (known == functionsByNumber().end())
         return 0;
     // It may run scripts that unlink it. The machine runs the rest of the stub from its own translation.
     const std::shared_ptr<LinkedFunction> function = known->second.lock();

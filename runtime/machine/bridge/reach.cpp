@@ -11,7 +11,6 @@
 #include "runtime/shared/patience.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/shared/visit.h"
 
 #include <algorithm>
 
@@ -21,6 +20,7 @@ namespace runtime {
 namespace {
 
 const OnBehalf* innermost = nullptr;
+bool hasActed = false;  // the user, and no script has printed or led him elsewhere since
 
 bool refuse(ScriptError inSecureMode)
 {
@@ -68,7 +68,10 @@ bool refusedInSecureMode()
     return environment.secureMode;
 }
 
-bool mayPrint() { return !isForUntrustedScript() || takeActOnVisit() || refuse(ScriptError::NotInSecureMode); }
+void noteActOfUser() { hasActed = true; }
+bool takeActOfUser() { return std::exchange(hasActed, false); }
+
+bool mayPrint() { return !isForUntrustedScript() || takeActOfUser() || refuse(ScriptError::NotInSecureMode); }
 
 bool mayReachByMessage(Reach reach, std::span<const VALUE> arguments)
 {
@@ -86,8 +89,6 @@ CarryingOut::~CarryingOut()
     if (wish_)
         wish_->message = {};
 }
-
-bool mayCallLinkedFunction() { return mayGo(Reach::Library); }
 
 OnBehalf::OnBehalf(Whose whose, std::string file)
     : outer_(innermost), call_(environment.record), whose_(whose), file_(std::move(file))

@@ -13,7 +13,7 @@
 #include "platform/input.h"
 #include "runtime/shared/endingscripts.h"
 #include "runtime/shared/environment.h"
-#include "runtime/shared/visit.h"
+#include "runtime/shared/reach.h"
 #include "runtime/viewers/inner/input.h"
 #include "runtime/viewers/inner/windows.h"
 #include "runtime/viewers/statusbar.h"
@@ -193,7 +193,7 @@ void noteWishOfUser()
 {
     ForgetClosedWindows();
     ForgetClosing();
-    noteActOnVisit();
+    noteActOfUser();
 }
 
 uint16_t PageMouseDispatch(VIEWER& viewer, uint32_t code, WPARAM wParam, LPARAM lParam)

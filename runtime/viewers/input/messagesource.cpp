@@ -12,8 +12,8 @@
 #include "runtime/machine/bridge.h"
 #include "runtime/machine/monitor.h"
 #include "runtime/machine/protected.h"
+#include "runtime/shared/endingscripts.h"
 #include "runtime/shared/state.h"
-#include "runtime/shared/visit.h"
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/input.h"
 #include "runtime/viewers/inner/windows.h"
@@ -180,7 +180,7 @@ int IdlePeekMessage(MSG* message)
         // They end what is at work when they are seen. What comes next may be a capital letter, or a game.
         if (!isAnyAtWork())
             forgetBreak();
-        noticeLeaving();
+        clearUpAfterStopped();
         for (size_t calls = deferredCalls(DeferredQueue::BeforeNextMessage); calls > 0; calls--)
             runOneDeferred(DeferredQueue::BeforeNextMessage);
         if (PeekMessage(message, 0, 0, 0, PM_REMOVE)) {

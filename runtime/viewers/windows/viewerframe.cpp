@@ -7,12 +7,12 @@
 #include "base/store/inplace.h"
 #include "common/guards.h"
 #include "platform/endrequest.h"
+#include "runtime/shared/endingscripts.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
-#include "runtime/shared/visit.h"
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/windows.h"
 #include "runtime/viewers/inplaceframe.h"
@@ -104,7 +104,7 @@ void closeForUser(const VIEWER& viewer)
     const ReaderLeaving leaving(environment.isGuests);  // whose scripts must not keep him
     CountClosedWindow();
     ViewerSend(nullptr, viewer.viewerRef, ViewerOperation::Close);
-    noticeLeaving();  // that script would go on
+    clearUpAfterStopped();  // that script would go on
 }
 
 LRESULT ZarandChildWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM lParam)
