@@ -129,9 +129,8 @@ void TesselDerefBook(uint16_t entry);
 // Adds the bound system books of a class table (or null) to a list, and those of all books that somebody uses. One from
 // a URL brings them only if the user trusts it.
 int CdbAddBoundSysBooks(ENVPACKET* packet, VALUE* list, CLASSTABLE* table);
-// From where names count. A script from afar means what lies beside its own book, whoever has called it, and a library
-// that a page has brought what lies beside the book that is on show where it is at work. The user's own scripts mean no
-// file of a server.
+// From where names count. A script of a served book means what lies beside that, whoever has called it; one of the user's
+// own means no file of a server.
 DOWNLOADCONTEXT contextForNames(const BookEntry* onShow);
 // Lets the process find files as the instance's book does.
 void CdbSetTaskDownloadContext(STATUS* status, CDBID handle);
