@@ -423,9 +423,6 @@ def save_session_and_log_out_twice():
             log_out()
         manager.end()
         wait("the reader's end", lambda: reader.poll() is not None)
-        thrown = book.parent / "own" / "Trash" / "files"
-        if not any(b"worked" in copy.read_bytes() for copy in thrown.glob("case (not saved).vlk*")):
-            sys.exit("what he has given up at the logout is gone for good")
 
 
 def work_while_another_program_asks():

@@ -333,7 +333,7 @@ TEST_CASE("clients hear of changes to the list, and references follow their page
     }
 }
 
-TEST_CASE("names match in any case of A to Z, and by their first 32 characters")
+TEST_CASE("names match in any case of their letters, and by their first 32 characters")
 {
     const std::string longName(32, 'x');
     const struct {
@@ -344,7 +344,7 @@ TEST_CASE("names match in any case of A to Z, and by their first 32 characters")
         {"Contents", "cONTENTS", true},         {"Contents", "Contents ", false},
         {"Contents", "Content", false},         {"ab", "ba", false},
         {longName + "a", longName + "b", true}, {longName, longName.substr(1) + "y", false},
-        {"\xC4pfel", "\xC4PFEL", true},         {"\xC4pfel", "\xE4pfel", false},
+        {"\xC4pfel", "\xC4PFEL", true},         {"\xC4pfel", "\xE4pfel", true},
         // clang-format on
     };
     OpenBook book;

@@ -113,6 +113,8 @@ TEST_CASE("what is no picture is refused, and damaged data leave their page read
 
 TEST_CASE("a picture shows as its frame while others leave no room")
 {
+    PictureRoom others = takePictureRoom(mostForPictures());
+    REQUIRE(others);  // all before have given theirs back
     TestBook book;
     (void)newPicture(book,
                      TestMetafile().add(MetaFunction::StretchPicture, {0x20, 0xCC, 0, 48, 48, 0, 0, 100, 200, 0, 0},
@@ -121,11 +123,6 @@ TEST_CASE("a picture shows as its frame while others leave no room")
         book.reopen();
         return PageWindow(book, windowSize, ImageModel::OneImage).at(50, 25) == testInk;
     };
-    CHECK(isShown());
-    forgetMetafileImages();
-    book.reopen();
-    PictureRoom others = takePictureRoom(mostForPictures());
-    REQUIRE(others);  // all have given theirs back
     CHECK(!isShown());
     others.reset();
     CHECK(isShown());

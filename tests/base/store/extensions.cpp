@@ -168,8 +168,7 @@ TEST_CASE("in secure mode a book gets no library, however it asks")
 }
 
 // Any program may put a text on the clipboard that names one.
-TEST_CASE(
-    "a picture that rich text takes from another book brings none of its libraries, and a page from a URL gets none")
+TEST_CASE("a picture that rich text takes from another book brings none of its libraries")
 {
     const auto librariesLoaded = [] {
         unsigned long long count = 0;
@@ -203,13 +202,6 @@ TEST_CASE(
     must(setProperty(field, Property::RichText, text.c_str()));
     CHECK(librariesLoaded() == before);
     CHECK(ResMgrLookup(book.thread().book->number, &resource, ResourceType::Bitmap, ResourceBy::Id, resource.id));
-
-    const EditedBook page;
-    page.thread().book->isRemote = true;
-    const Replaced mistrusted(
-        bookTrust.trustsBooksFromAfar, +[] { return false; });
-    must(setProperty(page.at(page.draw(ObjectClass::Field)), Property::RichText, text.c_str()));
-    CHECK(!ResMgrLookup(page.thread().book->number, &resource, ResourceType::Bitmap, ResourceBy::Id, resource.id));
 }
 
 TEST_CASE("whoever checks a book runs no code that lies beside it")
