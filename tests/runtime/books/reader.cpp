@@ -131,7 +131,7 @@ void checkLinkedLibrary()
     CHECK(GetModuleHandle("VLTESTMODULE") == 0);
     CHECK(valueOf("half(5)") == "");
 
-    const Replaced secure(environment.secureMode, true);
+    const Replaced guests(environment.isGuests, true);
     CHECK(!execute(link));
     CHECK(GetModuleHandle("VLTESTMODULE") == 0);
 }
@@ -214,7 +214,7 @@ void checkRemoteControl()
          {"x to 1; set name of this page", "x to 1\r\nset name of this page", "name of this page to 1 --"})
         OleRemoteSetCallback(name, "c");
     {
-        const Replaced secure(environment.secureMode, true);
+        const Replaced guests(environment.isGuests, true);
         OleRemoteCommandCallback("name of this page = \"d\"");
     }
     TestAnswer(std::move(before));
@@ -607,8 +607,10 @@ TEST_CASE("a reader without a book serves requests and runs dialogs")
     bool checked = false;
     TestWhenIdle([&] {
         // It begins by asking for one.
-        if (IsCommonDlgLaunched())
-            return void(PostMessage(GetActiveWindow(), WM_COMMAND, IDCANCEL, 0));
+        if (IsCommonDlgLaunched()) {
+            TestKey(VK_ESCAPE, true);
+            return TestKey(VK_ESCAPE, false);
+        }
         if (std::exchange(checked, true))
             return;
         checkRequests();
