@@ -21,7 +21,7 @@ public:
 
     // The data are no longer the caller's, whether that works or not.
     Status SetFormatData(uint32_t format, HANDLE data);
-    // One of the store's own formats (mayCopyScripts).
+    // One of the store's own formats.
     Status put(uint32_t format, Result<GlobalBlock> block);
     Status PutOnClipboard() const;
 

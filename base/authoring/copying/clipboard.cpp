@@ -6,6 +6,7 @@
 #include "base/authoring/selectcommands.h"
 
 #include "base/authoring/inner/authoring.h"
+#include "base/authoring/inner/elements.h"
 #include "base/authoring/inner/newcomers.h"
 #include "base/graphics/clipdata.h"
 #include "base/model/attributes.h"
@@ -19,6 +20,7 @@
 #include "base/model/viewer.h"
 #include "base/store/screen.h"
 #include "base/store/sources.h"
+#include "base/store/trust.h"
 #include "base/tables/storemessage.h"
 #include "common/guards.h"
 #include "platform/clipboard.h"
@@ -158,6 +160,7 @@ Status copySelection(THREADREC& thread, uint32_t pageId)
 {
     if (!thread.selection.layerItself && thread.selection.objects.empty())
         return Status::Ok;
+    const Replaced left(areScriptsLeftBehind, !mayCopyScripts());
     TRY_SET(ClipData holder, ClipDataNew());
     if (thread.selection.layerItself) {
         TRY(SelCopyPage(thread, pageId, holder));

@@ -3,7 +3,6 @@
 #include "base/graphics/clipdata.h"
 
 #include "base/model/transfer.h"
-#include "base/store/trust.h"
 #include "ole/datastubs.h"
 #include "platform/module.h"
 
@@ -48,7 +47,7 @@ Status ClipData::SetFormatData(uint32_t format, HANDLE data)
 
 Status ClipData::put(uint32_t format, Result<GlobalBlock> block)
 {
-    if (!block || !mayCopyScripts())
+    if (!block)
         return block.status();
     return SetFormatData(format, block->release());
 }
