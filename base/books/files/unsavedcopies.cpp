@@ -41,6 +41,18 @@ FILETIME timeOfChange(const std::string& path)
     return facts.lastWrite;
 }
 
+// By it the copy is known again. A server may tell another time once the file is closed, and some disks know no odd
+// seconds.
+FILETIME giveTime(const std::string& path)
+{
+    constexpr uint64_t twoSeconds = 20'000'000;
+    const FILETIME time = FILETIME::of(timeOfChange(path).steps() / twoSeconds * twoSeconds);
+    const HANDLE file = CreateFile(path, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING);
+    SetFileTime(file, nullptr, nullptr, &time);
+    CloseHandle(file);
+    return time;
+}
+
 bool wouldBeMissed(const BookEntry& book)
 {
     return isChanged(book) && !book.isRemote && !book.isSystemBook && !book.opening && !book.closing
@@ -65,6 +77,10 @@ Result<void> writeCopy(BookEntry& book, const std::string& path)
 {
     const SavedContext before;
     setContextBook(book);
+    // The user goes on with the copy, also if the book itself is only to be read.
+    TRY_SET(const uint32_t flags, ask(ObjGetHdrLong, book.file, HDR_FLAGS));
+    TRY(ObjSetHdrLong(book.file, HDR_FLAGS, flags & ~BOOK_OPEN_READ_ONLY));
+    const AtExit asBefore([&] { (void)ObjSetHdrLong(book.file, HDR_FLAGS, flags); });
     const NamesOfCopy names(book, path);
     const Replaced saving(storeIsSaving, true);
     const OnlyForUser mayBePrivate;
@@ -75,7 +91,7 @@ void keep(BookEntry& book)
 {
     for (const std::string& path : freePathsForUnsaved(book.path))
         if (hasRoom(book, path) && writeCopy(book, path)) {
-            copies[book.file] = {path, timeOfChange(path)};
+            copies[book.file] = {path, giveTime(path)};
             return;
         }
 }
