@@ -277,18 +277,11 @@ void EndSharing(HANDLE file)
 
 bool IsOnOwnDisk(HANDLE file)
 {
-    constexpr uint32_t f2fs = 0xF2F52010, exfat = 0x2011BAB0, ntfs = 0x5346544E, ntfs3 = 0x7366746E, zfs = 0x2FC12FC1;
-    constexpr uint32_t own[] = {EXT4_SUPER_MAGIC,
-                                XFS_SUPER_MAGIC,
-                                BTRFS_SUPER_MAGIC,
-                                TMPFS_MAGIC,
-                                MSDOS_SUPER_MAGIC,
-                                OVERLAYFS_SUPER_MAGIC,
-                                f2fs,
-                                exfat,
-                                ntfs,
-                                ntfs3,
-                                zfs};
+    // None of those that people carry about: such a disk may be changed elsewhere while this machine sleeps, and it goes
+    // on with what it has read of it.
+    constexpr uint32_t f2fs = 0xF2F52010, zfs = 0x2FC12FC1;
+    constexpr uint32_t own[] = {
+        EXT4_SUPER_MAGIC, XFS_SUPER_MAGIC, BTRFS_SUPER_MAGIC, TMPFS_MAGIC, OVERLAYFS_SUPER_MAGIC, f2fs, zfs};
     const auto opened = findFile(file);
     struct statfs system;
     return opened && fstatfs(opened->descriptor, &system) == 0
