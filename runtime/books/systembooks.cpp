@@ -28,6 +28,7 @@
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
+#include "runtime/shared/servers.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/needs.h"
@@ -198,7 +199,12 @@ std::optional<Books> load(List* next)
         const Replaced onlyRead(
             bookTrust.mayBeSaved, +[](const std::string&) { return false; });
         VALUE book;
-        if (path.empty() || !ZaCdbCreateBookRef(&book, mainViewer().instance, path.c_str())) {
+        const bool isFound = !path.empty() && ZaCdbCreateBookRef(&book, mainViewer().instance, path.c_str());
+        // Nobody but the user brings one of another server into a guest's.
+        const bool isElsewhere = isFound && !isOfUser && !mayScriptAsk(book);
+        if (isElsewhere)
+            CdbDerefVALUE(book);
+        if (!isFound || isElsewhere) {
             ResetScriptError();
             // A page goes on without what its server lacks.
             const bool isOptional = environment.isGuests && !isHomeFolder() && !std::ranges::count(next->given, name);
