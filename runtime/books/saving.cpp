@@ -309,7 +309,7 @@ bool SaveBookCommand(const SaveAsOptions& options, VIEWER& viewer)
     }
     if (overItself)
         return true;
-    if (environment.isGuests && CdbIsBookRemote(viewer.bookRef))
+    if (environment.isGuests)
         return stayWithOriginal(path, viewer);
     // A control that couldn't save itself has left an error, which must outlast the move.
     const uint16_t code = environment.severity ? environment.code : uint16_t{0};
