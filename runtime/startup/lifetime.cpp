@@ -103,6 +103,12 @@ bool OpenInitialBook()
     const OnBehalf whose(OnBehalf::OfUser, book);
     mainViewer().title = book;  // what boxes on the way are about
     if (!book.empty() && putBookIntoViewer(book.c_str(), noValue, mainViewer())) {
+        // A server that the user trusts has led on to another.
+        if (!isAtHome(mainViewer().bookRef)) {
+            environment.isGuests = true;
+            setGuards();
+            UninitializeOleRemote();
+        }
         noteFirstBook(mainViewer().bookRef);
         if (state.launched)
             PluginSetLaunchBook(bookPathOf(mainViewer().bookRef).c_str());
