@@ -20,8 +20,9 @@ uint32_t GetTimeSinceInput();
 // Whether the desktop gives the keys to each window that comes up, also to one that is to leave them where they are.
 bool ComesUpWithKeys();
 
-// Asked before a window holds the mouse on the whole desktop. No click would lead him away from it.
-void SetMouseGuard(bool (*mayHold)());
+// From now on no window holds the mouse on the whole desktop, as no click would lead him away from it, nor takes the keys
+// from where he has put them.
+void LeaveInputToUser();
 
 // Whether what comes up now answers a click or a key of his.
 void SetExpectation(bool (*isAnswer)());

@@ -27,7 +27,6 @@ struct ObjFileRecord {
     ObjFile number = 0;
     uint16_t state = 0;  // OBJ_DIRTY, OBJ_READ_ONLY, OBJ_NEW
     int timesOpened = 1;
-    bool isHidden = false;  // from whoever opens the book now
     uint32_t type = 0;
     ObjFileHeader header;      // its longs count; the rest is made by a save
     StoredHeader onDisk = {};  // what we have last seen or written there

@@ -79,13 +79,6 @@ Result<void> ObjClearFileDirty(ObjFile file)
     return {};
 }
 
-Result<void> ObjHideFile(ObjFile file)
-{
-    TRY_SET(ObjFileRecord* const open, fileOf(file));
-    open->isHidden = true;
-    return {};
-}
-
 Result<int> ObjGetFileName(ObjFile file, char* buffer, int size)
 {
     TRY_SET(ObjFileRecord* const open, fileOf(file));

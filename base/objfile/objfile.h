@@ -91,8 +91,6 @@ Result<uint16_t> ObjGetFileState(ObjFile file);
 // way.
 Result<uint16_t> stateToSave(ObjFile file);
 Result<void> ObjClearFileDirty(ObjFile file);
-// Whoever opens the book from now on gets it as it is on the disk, while those who have it keep theirs.
-Result<void> ObjHideFile(ObjFile file);
 Result<void> ObjSetFileType(ObjFile file, uint32_t type);
 // Length + 1. Status 18 for a new file or a short buffer.
 Result<int> ObjGetFileName(ObjFile file, char* buffer, int size);

@@ -296,8 +296,7 @@ std::unique_ptr<ObjFileStream> newStream(uint16_t flags)
 ObjFileRecord* findOpen(const std::string& path)
 {
     for (const auto& file : openFiles)
-        if (file->book && !file->isHidden
-            && (lstrcmpi(file->book->path, path) == 0 || SameFile(file->book->path, path)))
+        if (file->book && (lstrcmpi(file->book->path, path) == 0 || SameFile(file->book->path, path)))
             return file.get();
     return nullptr;
 }

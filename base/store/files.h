@@ -119,9 +119,6 @@ constexpr bool isShortOfRoom(Status status)
 {
     return status == Status::NoMemory || status == Status::TableFull || status == Status::TooManyNetworkBooks;
 }
-// Whoever opens the book from now on gets it as its file has it. Calls that are at work in a changed one stay with what
-// they have. One that somebody shows stays as it is: status 77.
-void CdbRevertBook(STATUS* status, VALUE book);
 // The counts of the media engine.
 void TesselRefBook(uint16_t entry);
 void TesselDerefBook(uint16_t entry);

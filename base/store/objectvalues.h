@@ -70,7 +70,7 @@ int VALUEfromCDBvalue(ENVPACKET* packet, VALUE* out, VALUE reference);
 // Puts the reference in the place of a slot, without a count. Answers the lower 8 bits of its class.
 uint8_t VALUEobjRefToCdbValue(ENVPACKET* packet, VALUE* value);
 
-// What a value of kind 25 names. The script of a book from a URL may have got a resource of another book, as by the
+// What a value of kind 25 names. Where the running script may not ask for the book that holds it, as it has got it by the
 // cursor or a system variable: none, with a script error.
 RESREF resourceOfValue(ENVPACKET* packet, VALUE resource);
 // The reference of the book that holds it, without a count.

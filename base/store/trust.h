@@ -45,8 +45,8 @@ bool isStranger(const BookEntry& book);
 // Whether the book may do all that its reader may.
 bool isTrusted(const BookEntry* book);
 
-// In the store's own formats scripts come along, and what is copied may be pasted into a book that trusts its scripts.
-// So a book that isn't trusted leaves them out, and gives the words and pictures alone. Asked about the current one.
+// What is copied may be pasted into a book that trusts its scripts. So objects and pages of a book that isn't trusted are
+// copied without theirs, and texts as words and pictures alone. Asked about the current one.
 bool mayCopyScripts();
 
 // Whether pages and objects that are copied from one book into the other come without their scripts: these would have

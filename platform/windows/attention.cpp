@@ -18,7 +18,7 @@ constexpr std::chrono::milliseconds shortRest(500);
 constexpr std::chrono::milliseconds restFromText(1500);
 
 bool (*isExpected)() = [] { return true; };
-bool (*mouseGuard)() = [] { return true; };
+bool isInputLeft = false;
 
 // What he did last.
 struct {
@@ -50,9 +50,9 @@ Moment momentOf(uint64_t timestamp)
 }
 
 void SetExpectation(bool (*isAnswer)()) { isExpected = isAnswer; }
-void SetMouseGuard(bool (*mayHold)()) { mouseGuard = mayHold; }
-bool mayHoldMouse() { return mouseGuard(); }
-bool mayAskForKeys() { return mouseGuard() || last.when == Moment(); }
+void LeaveInputToUser() { isInputLeft = true; }
+bool mayHoldMouse() { return !isInputLeft; }
+bool mayAskForKeys() { return !isInputLeft || last.when == Moment(); }
 
 bool hasAsked()
 {

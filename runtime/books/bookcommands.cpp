@@ -17,7 +17,6 @@
 #include "runtime/shared/home.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
-#include "runtime/shared/servers.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/filedialogs.h"

@@ -21,7 +21,6 @@
 #include "runtime/shared/home.h"
 #include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
-#include "runtime/shared/servers.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/geometry.h"

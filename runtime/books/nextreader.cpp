@@ -23,7 +23,7 @@ namespace {
 
 constexpr uint32_t lastError = 32;
 
-HandedBook nextFromAfar;  // as state.nextBook
+HandedBook fetchedForNext;  // as state.nextBook
 
 std::string argumentFor(const HandedBook& fetched, const std::string& path)
 {
@@ -67,7 +67,7 @@ bool openBeside(VALUE bookOrPage)
 
 bool openInItsPlace(const std::string& book)
 {
-    if (!canBeFirstBook(book, &nextFromAfar))
+    if (!canBeFirstBook(book, &fetchedForNext))
         return false;
     state.nextBook = book;
     leaveReader(currentViewer());
@@ -79,11 +79,11 @@ uint32_t startReaderInItsPlace(const std::vector<std::string>& switches, uint32_
     if (state.nextBook.empty() || state.sessionEnds)
         return 0;
     // Its book may be one that was open here, or that only one program at a time may have.
-    std::vector<std::string> arguments{argumentFor(nextFromAfar, state.nextBook)};
+    std::vector<std::string> arguments{argumentFor(fetchedForNext, state.nextBook)};
     arguments.insert(arguments.end(), switches.begin(), switches.end());
-    if (nextFromAfar.url().empty())
+    if (fetchedForNext.url().empty())
         SetCurrentDirectory(SplitPath(state.nextBook).folder);
-    const uint32_t outcome = startReader(NextReader::InItsPlace, arguments, show, nextFromAfar);
+    const uint32_t outcome = startReader(NextReader::InItsPlace, arguments, show, fetchedForNext);
     return outcome > lastError ? 0 : outcome;
 }
 

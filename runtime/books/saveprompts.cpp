@@ -20,7 +20,6 @@
 #include "runtime/shared/environment.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"

@@ -28,7 +28,6 @@
 #include "runtime/machine/routines.h"
 #include "runtime/shared/filenames.h"
 #include "runtime/shared/needs.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"

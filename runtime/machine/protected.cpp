@@ -7,7 +7,6 @@
 #include "runtime/machine/dispatch.h"
 #include "runtime/machine/errors.h"
 #include "runtime/machine/inner/calls.h"
-#include "runtime/shared/endingscripts.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 

@@ -10,7 +10,7 @@ enum class SearchResult { Found = 0, NotFound = 1, Failed = 3, Stopped = 4 };
 
 #pragma GCC visibility push(default)
 
-// One of the settings, which a visit has to itself.
+// One of the settings.
 inline constexpr SearchState& searchState = state.search;
 // Set by the caller of SearchRun; nobody starts another meanwhile.
 extern bool isSearching;

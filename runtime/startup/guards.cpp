@@ -61,7 +61,7 @@ void setGuards()
     if (!environment.isGuests)
         return;
     EndFirstWithoutMemory();
-    SetMouseGuard([] { return false; });
+    LeaveInputToUser();
     SetWayOut([] { return state.mainFrame; }, endGuest);
     SetDialogsOrigin([] { return isForUntrustedScript() ? nameOfHome() : ""; });
     SetDialogsGuard(mayDialogOpen);

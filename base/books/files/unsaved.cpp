@@ -190,22 +190,4 @@ int CdbClearBookRefs(STATUS* status, SaveBookCallback query)
     });
 }
 
-void CdbRevertBook(STATUS* status, VALUE reference)
-{
-    *status = 0;
-    const SavedContext saved;
-    const HeldBook book = holdBook(bookEntryOf(reference));
-    if (book->path.empty() || (!isChanged(*book) && !book->changesDropped))
-        return;
-    if (book->users != book->namedUsers) {
-        *status = STATUS(Status::TargetIsOpen);
-    } else if (book->locks == book->users) {
-        closeBook(*book);
-    } else {
-        book->path.clear();
-        (void)ObjHideFile(book->file);
-        closeWhenIdle(*book);
-    }
-}
-
 }

@@ -9,7 +9,6 @@
 #include "base/model/scripthandlers.h"
 #include "base/model/scripts.h"
 #include "base/model/userproperties.h"
-#include "base/store/trust.h"
 #include "pcode/property.h"
 
 namespace base {

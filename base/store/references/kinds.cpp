@@ -4,7 +4,6 @@
 
 #include "base/model/store.h"
 #include "base/store/inner/references.h"
-#include "base/store/trust.h"
 #include "base/value/heaplayout.h"
 #include "generated/scripterror.h"
 

@@ -6,7 +6,6 @@
 #include "base/model/loaded.h"
 #include "base/store/files.h"
 #include "base/store/objectvalues.h"
-#include "base/store/trust.h"
 #include "common/guards.h"
 #include "pcode/property.h"
 #include "platform/draw.h"

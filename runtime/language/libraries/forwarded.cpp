@@ -13,7 +13,6 @@
 #include "runtime/machine/routines.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
-#include "runtime/shared/servers.h"
 #include "util/ellipsis.h"
 #include "util/scriptdialogs.h"
 #include "util/scriptfiles.h"

@@ -10,7 +10,6 @@
 #include "runtime/language/subject.h"
 #include "runtime/shared/endingscripts.h"
 #include "runtime/shared/home.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/servers.h"
 #include "runtime/shared/viewer.h"
 #include "runtime/viewers/viewerwindows.h"

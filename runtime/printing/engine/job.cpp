@@ -13,7 +13,6 @@
 #include "runtime/shared/endingscripts.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/filenames.h"
-#include "runtime/shared/reach.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
