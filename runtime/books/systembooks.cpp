@@ -17,6 +17,7 @@
 #include "base/value/stack.h"
 #include "common/guards.h"
 #include "generated/scriptmessage.h"
+#include "platform/download.h"
 #include "platform/file.h"
 #include "runtime/books/books.h"
 #include "runtime/books/inner/books.h"
@@ -176,7 +177,11 @@ std::optional<Names> namesGivenIn(VALUE value)
 }
 
 // In a guest's reader the user's own may lie elsewhere. Scripts know nothing of them, and leave them where they are.
-bool isHidden(const std::string& name) { return name.find("://") == name.npos && !mayBookBeNamed(pathOf(name)); }
+bool isHidden(const std::string& name)
+{
+    const std::string path = pathOf(name);
+    return !IsDownloadedCopy(path) && !mayBookBeNamed(path);
+}
 
 bool isAmong(const std::vector<VALUE>& books, VALUE book) { return std::ranges::find(books, book) != books.end(); }
 
