@@ -8,7 +8,6 @@
 #include "runtime/machine/plainvalues.h"
 #include "runtime/machine/routines.h"
 #include "runtime/shared/endingscripts.h"
-#include "runtime/shared/messagebox.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
 

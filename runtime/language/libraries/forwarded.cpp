@@ -12,7 +12,6 @@
 #include "runtime/language/subject.h"
 #include "runtime/machine/routines.h"
 #include "runtime/shared/needs.h"
-#include "runtime/shared/reach.h"
 #include "util/ellipsis.h"
 #include "util/scriptdialogs.h"
 #include "util/scriptfiles.h"

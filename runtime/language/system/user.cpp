@@ -11,7 +11,6 @@
 #include "runtime/machine/routines.h"
 #include "runtime/shared/endingscripts.h"
 #include "runtime/shared/needs.h"
-#include "runtime/shared/viewer.h"
 
 #include <algorithm>
 

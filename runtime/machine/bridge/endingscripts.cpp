@@ -6,7 +6,6 @@
 #include "common/guards.h"
 #include "platform/endrequest.h"
 #include "platform/input.h"
-#include "platform/memory.h"
 #include "runtime/machine/errors.h"
 #include "runtime/machine/inner/calls.h"
 #include "runtime/shared/errorbox.h"

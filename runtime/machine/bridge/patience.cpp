@@ -4,7 +4,6 @@
 
 #include "platform/attention.h"
 #include "platform/endrequest.h"
-#include "platform/window.h"
 #include "runtime/shared/endingscripts.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/reach.h"
