@@ -96,6 +96,7 @@ void endWhatScriptsHaveStarted()
     dropVariables();
     closeClips();
     restoreSettings();
+    environment.suspendMessages = 0;  // else no button would answer any more
 }
 
 }
