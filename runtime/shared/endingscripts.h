@@ -17,14 +17,13 @@ namespace runtime {
 // Those that run now.
 void endUntrustedScripts();
 void endRunningScripts();
-// The untrusted ones, and what the reader sends them again and again (errorbox.h) stops, too.
-void endUnwantedScripts();
 // Whether the running script is one of these, and still waits for something.
 bool isRunningScriptLeft();
 // What it has the system do now is finished first: a book comes on show.
 void letRunningScriptFinish();
 
-// By both Shift keys. With the next message all that the untrusted ones have set or started ends, too.
+// Those of a guest's, by both Shift keys. What the reader sends them again and again (errorbox.h) stops, too, and with
+// the next message all that they have set or started ends.
 void stopUntrustedScripts();
 // Does that if they have been stopped since it was asked last.
 void clearUpAfterStopped();

@@ -53,12 +53,6 @@ void endRunningScripts()
     }
 }
 
-void endUnwantedScripts()
-{
-    endUntrustedScripts();
-    sendNothingAgain();
-}
-
 bool isRunningScriptLeft()
 {
     const Code* const code = runningCode == &ownCode ? topCall->code : runningCode;  // the system does it for a script
@@ -75,8 +69,9 @@ void endIfLeft(const Code& running)
 
 void stopUntrustedScripts()
 {
-    endUnwantedScripts();
-    mustClearUp = environment.isGuests;
+    endUntrustedScripts();
+    sendNothingAgain();
+    mustClearUp = true;
 }
 
 void clearUpAfterStopped()
