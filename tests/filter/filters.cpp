@@ -217,7 +217,11 @@ TEST_CASE("a font is scrambled in the book, tells its names, and is installed wh
     for (const std::string& name : {"Liberation"s, "\0L\0i\0b\0e\0r\0a\0t\0i\0o\0n"s})
         for (size_t at = 0; (at = font.find(name, at)) != font.npos;)
             font[at + name.find('L')] = 'V';
+    // One that can't be installed doesn't keep it out.
+    std::string damaged = font;
+    damaged.replace(damaged.find("head"), 4, "----");
     ResourceBook book;
+    must(book.import(Font, fileWith(damaged)));
     RESREF resource = must(book.import(Font, fileWith(font)));
     const ResourceBytes stored = dataOf(resource);
     CHECK(std::ranges::search(stored, std::as_bytes(std::span(font).first(64))).empty());

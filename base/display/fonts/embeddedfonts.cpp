@@ -346,8 +346,16 @@ Result<void> EmbeddedFontRequestFor(const RESREF* font, FontRequest request)
     FontChanges changes;
     const auto installOne = [&](const RESREF& user, auto data) { return install(user, data, request, changes); };
     switch (request) {
-    case FontRequest::InstallAll:
-        return withFontsOf(font->book, installOne);
+    case FontRequest::InstallAll: {
+        // A damaged one doesn't keep out those behind it.
+        Status first = Status::Ok;
+        TRY(withFontsOf(font->book, [&](const RESREF& user, auto data) {
+            const Status installed = installOne(user, data);
+            first = first == Status::Ok ? installed : first;
+            return Status::Ok;
+        }));
+        return first;
+    }
     case FontRequest::InstallOne:
         return withData(*font, installOne);
     case FontRequest::InstallReferenced:
