@@ -1,5 +1,5 @@
-// A PCX file is a header, rows from the top with their planes one after the other, and perhaps 256 colours. A pixel has 1, 4,
-// 8 or 24 bits.
+// A PCX file is a header, rows from the top with their planes one after the other, and perhaps 256 colours. A pixel has
+// 1, 4, 8 or 24 bits.
 
 #include "platform/inner/image.h"
 
