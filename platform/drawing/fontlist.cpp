@@ -9,6 +9,7 @@
 #include "platform/text.h"
 
 #include <QFontDatabase>
+#include <QPainterPath>
 
 #include <cstring>
 #include <map>
@@ -55,6 +56,23 @@ std::string fontFileOf(const char* path)
         std::fclose(file);
     }
     return text.starts_with(resourceMark) ? NativePath(text.substr(resourceMark.size())) : native;
+}
+
+// Qt crashes where FreeType has no room for the pixels of a letter, as in a damaged font that draws far off the place.
+bool drawsInPlace(const QString& file)
+{
+    constexpr int size = 2048, farthest = 5 * size;
+    const QRawFont font(file, size, QFont::PreferNoHinting);
+    std::string letters;
+    for (int letter = ' '; letter <= 0xFF; letter++)
+        letters += char(letter);
+    QList<quint32> glyphs = font.glyphIndexesForString(QString::fromStdU16String(Wide(letters)));
+    glyphs.push_back(0);  // drawn for each letter that the font hasn't
+    const QRectF room(-farthest, -farthest, 2 * farthest, 2 * farthest);
+    return std::ranges::all_of(glyphs, [&](quint32 glyph) {
+        const QRectF place = font.pathForGlyph(glyph).controlPointRect();
+        return place.isNull() || room.contains(place);
+    });
 }
 
 bool describe(HDC context, const std::string& name, const QString& family, const QString& style, ENUMLOGFONT& font,
@@ -127,7 +145,7 @@ int AddFontResource(const char* path)
         return 0;
     const std::lock_guard hold(addedFontsLock);
     Added& added = addedFonts()[file];
-    if (added.count == 0)
+    if (added.count == 0 && drawsInPlace(QString::fromStdString(file)))
         added.number = QFontDatabase::addApplicationFont(QString::fromStdString(file));
     if (added.number < 0) {
         addedFonts().erase(file);
