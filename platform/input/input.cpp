@@ -50,8 +50,7 @@ struct Click {
     POINT screen;
 } lastClick;
 
-// The window where a key has gone down. Where that has closed it, as Return does with a dialog, its release isn't meant
-// for the window behind. Nor is that of a key that went down in Qt's dialog for files, or in another program.
+// The window where a key or a button has gone down.
 std::array<HWND, 256> pressedIn;
 
 enum class Outcome { Taken, NotWanted, Dropped };
@@ -78,6 +77,13 @@ bool contains(const RECT& r, POINT p) { return PtInRect(&r, p); }
 
 // Not hidden, closed or made an icon since.
 bool isStillThere(HWND window) { return IsWindowVisible(window) && !IsIconic(window); }
+
+// Where the press has closed its window, as Return and a double click do with a dialog, the release isn't meant for the
+// window behind. Nor is it after a press in Qt's dialog for files, or in another program.
+bool isReleaseMeant(const Queue& queue, uint32_t key)
+{
+    return queue.keys[key] & keyDown && isStillThere(pressedIn.at(key));
+}
 
 // Whom the pointer may mean, the likeliest first: what lies deepest and on top,
 // then what it covers.
@@ -176,13 +182,18 @@ Outcome takeMouse(Queue& queue, const Raw& raw, MSG* message, const Filter& filt
 {
     const Input& in = raw.input;
     Window* const holder = ownWindow(queue.capture);
+    const auto button = uint32_t(buttonOf(in.message));
     // Who presses a button on what has gone since doesn't mean what has come to light there.
-    const bool isMeant = !in.top || !buttonOf(in.message) || isStillThere(in.top);
+    const bool isMeant =
+        !button || (isPress(in.message) ? !in.top || isStillThere(in.top) : isReleaseMeant(queue, button));
     const Spot spot = holder ? Spot{holder, HTCLIENT} : isMeant ? spotUnder(in.top, in.screen) : Spot{};
     // Also when no window gets the message: else a button would seem to stay down.
     const auto takeButton = [&] {
-        if (const int button = buttonOf(in.message))
-            takeKeyChange(queue, uint32_t(button), isPress(in.message));
+        if (!button)
+            return;
+        takeKeyChange(queue, button, isPress(in.message));
+        if (isPress(in.message))
+            pressedIn.at(button) = spot.window ? topOf(*spot.window).id : 0;
     };
     if (!spot.window) {
         takeButton();
@@ -241,7 +252,7 @@ Outcome takeKey(Queue& queue, const Raw& raw, MSG* message, const Filter& filter
 {
     const Input& in = raw.input;
     const bool up = in.message == WM_KEYUP;
-    if (up && (!(queue.keys[in.key] & keyDown) || !isStillThere(pressedIn.at(in.key)))) {
+    if (up && !isReleaseMeant(queue, in.key)) {
         takeKeyChange(queue, in.key, false);
         return Outcome::Dropped;
     }
