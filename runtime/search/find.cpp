@@ -12,6 +12,7 @@
 #include "runtime/dialogs/procedures.h"
 #include "runtime/printing/printreport.h"
 #include "runtime/search/search.h"
+#include "runtime/search/searchmatch.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/references.h"
 #include "runtime/shared/storecalls.h"
@@ -212,7 +213,9 @@ void Search::uncoverMatch() const
 {
     constexpr int titleHeight = 40;  // at most; the desktop's bar isn't part of the window
     const VIEWER& viewer = currentViewer();
-    const RECT& match = viewer.focus.place;
+    const RECT& match = lastSearchMatch().place;
+    if (IsRectEmpty(&match))
+        return;
     POINT from = clientPointOf(viewer, {match.left, match.top}),
           to = clientPointOf(viewer, {match.right, match.bottom});
     ClientToScreen(viewer.hwndClient, &from);

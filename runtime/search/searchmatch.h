@@ -1,4 +1,4 @@
-// What the last search has found, for scripts that only want to know where.
+// What the last search has found, for whoever wants to know where.
 #pragma once
 
 #include "base/model/requests.h"
@@ -10,6 +10,7 @@ struct SearchMatch {
     PageSearch::Place field;
     int start = 0;  // in bytes
     int charactersBefore = 0, lastCharacter = 0;
+    RECT place{};  // page units; empty unless it was shown
 };
 
 const SearchMatch& lastSearchMatch();

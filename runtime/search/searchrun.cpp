@@ -179,8 +179,8 @@ bool showMatch(VIEWER& viewer)
     const RECT start = select(lastMatch.start, lastMatch.start), end = select(lastMatch.start, reached.next.offset);
     if (moves || takesFocus)
         PageMouseDispatch(viewer, MouseRefreshFocus);
-    if (RECT match; !viewer.closed && focusedField(viewer) == field && UnionRect(&match, &start, &end))
-        ScrollIntoView(viewer, match);
+    if (!viewer.closed && focusedField(viewer) == field && UnionRect(&lastMatch.place, &start, &end))
+        ScrollIntoView(viewer, lastMatch.place);
     return true;
 }
 
