@@ -19,7 +19,6 @@
 #include "base/store/insertion.h"
 #include "base/store/screen.h"
 #include "base/store/sources.h"
-#include "base/store/textsteps.h"
 #include "base/tables/classkinds.h"
 #include "base/tables/notice.h"
 #include "common/guards.h"
@@ -135,13 +134,8 @@ Result<uint32_t> newObject(CDBID handle, ObjectClass objectClass, std::span<cons
     const HeldLayer loaded = holdLayer(thread->page);
     const auto make = [&] { return makeAtOnce(*thread, objectClass, points, attributes, asks, chosen); };
     Result<OP> object = make();
-    const auto takesNoRoom = [](const UNDOENTRY& entry) { return isTextStep(entry.type); };
-    if (object.status() == Status::TooLarge && isAlive(thread)
-        && !std::ranges::all_of(thread->undo.entries, takesNoRoom)) {
-        // What undo would bring back still takes its room on the page.
-        UndoFlush(thread);
+    if (object.status() == Status::TooLarge && isAlive(thread) && dropWhatUndoKeeps(layerFor(*thread, objectClass)))
         object = make();
-    }
     TRY(object);
     const uint32_t id = scriptedOf(*object).id;
     UndoFlush(thread);

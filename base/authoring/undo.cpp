@@ -64,6 +64,12 @@ OP recordOf(const THREADREC& thread, const UNDOENTRY& entry)
     return object && classOf(object) == entry.recordClass && scriptedOf(object).id == entry.id ? object : nullptr;
 }
 
+bool hasTaken(const UNDOENTRY& entry)
+{
+    using enum UndoType;
+    return entry.type == Cut || entry.type == Clear || entry.type == PasteUndone;
+}
+
 void tellState(THREADREC& thread)
 {
     if (isAlive(&thread) && thread.layer())
@@ -310,6 +316,22 @@ void UndoFlush(THREADREC* given)
     tellState(*thread);
 }
 
+bool dropWhatUndoKeeps(OP layer)
+{
+    const auto isKeptThere = [&](const THREADREC& thread) {
+        return std::ranges::any_of(thread.undo.entries, [&](const UNDOENTRY& entry) {
+            return (hasTaken(entry) || entry.type == UndoType::Ungroup) && layerNamedBy(thread, entry) == layer;
+        });
+    };
+    bool wasKept = false;
+    for (THREADREC* const thread : allThreads())
+        if (isKeptThere(*thread)) {
+            UndoFlush(thread);
+            wasKept = true;
+        }
+    return wasKept;
+}
+
 void forgetTextStepsOfOthers(const THREADREC& thread, OP field, OP holder)
 {
     for (THREADREC* const other : allThreads()) {
@@ -328,13 +350,10 @@ void forgetTextStepsOfOthers(const THREADREC& thread, OP field, OP holder)
 
 bool mayUndoBringBack(OP background)
 {
-    using enum UndoType;
-    const auto hasTaken = [](const UNDOENTRY& entry) {
-        return entry.onBackground && (entry.type == Cut || entry.type == Clear || entry.type == PasteUndone);
-    };
+    const auto hasTakenThere = [](const UNDOENTRY& entry) { return entry.onBackground && hasTaken(entry); };
     return std::ranges::any_of(allThreads(), [&](const THREADREC* thread) {
         return thread->background && thread->background->record == background
-            && (thread == steppingThread || std::ranges::any_of(thread->undo.entries, hasTaken));
+            && (thread == steppingThread || std::ranges::any_of(thread->undo.entries, hasTakenThere));
     });
 }
 

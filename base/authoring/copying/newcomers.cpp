@@ -2,6 +2,7 @@
 
 #include "base/authoring/inner/newcomers.h"
 
+#include "base/authoring/inner/authoring.h"
 #include "base/authoring/inner/elements.h"
 #include "base/display/damage.h"
 #include "base/model/classes.h"
@@ -33,14 +34,6 @@ Status shift(OP object, int offset)
     return setProperty(object, Property::Position, packPoint(bounds.left + offset, bounds.top + offset)).status();
 }
 
-// What was taken from a layer lies in its segment for as long as it can be undone.
-void dropWhatUndoKeeps(const LAYERENTRY& layer)
-{
-    for (THREADREC* const thread : allThreads())
-        if (thread->page == &layer || thread->background == &layer)
-            UndoFlush(thread);
-}
-
 }
 
 Newcomers::~Newcomers() { std::ranges::for_each(objects_, discardStreamedObject); }
@@ -48,10 +41,8 @@ Newcomers::~Newcomers() { std::ranges::for_each(objects_, discardStreamedObject)
 Status Newcomers::read(HGLOBAL block, Arrival arrival)
 {
     auto objects = XferReadObjects(layer_.record, block, arrival);
-    if (objects.status() == Status::TooLarge) {
-        dropWhatUndoKeeps(layer_);
+    if (objects.status() == Status::TooLarge && dropWhatUndoKeeps(layer_.record))
         objects = XferReadObjects(layer_.record, block, arrival);
-    }
     TRY(objects);
     objects_ = std::move(*objects);
     areFromStream_ = true;

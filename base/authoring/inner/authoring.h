@@ -64,5 +64,7 @@ enum class OldEntries : bool { Keep, Replace };
 Status addUndoEntry(THREADREC& thread, OP record, UNDOENTRY entry, OldEntries old = OldEntries::Replace);
 // Asks the client whether the change goes on without undo.
 Status undoOutOfMemory(THREADREC& thread);
+// Objects that undo can bring back still take their room in the layer. False: no thread has a step that holds any there.
+bool dropWhatUndoKeeps(OP layer);
 
 }
