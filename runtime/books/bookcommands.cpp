@@ -97,9 +97,10 @@ bool beginSaving(RemoteBook remote)
 
 uint32_t save(const CommandCall& call)
 {
-    // Nobody else writes into the copy that the user has of a book from afar.
-    const bool goesToCopy =
-        !copyOfUser(mainViewer().bookRef).empty() && mayReachByMessage(pcode::Reach::ByUser, call.arguments);
+    const bool goesToCopy = !copyOfUser(mainViewer().bookRef).empty();
+    // Nobody else writes into the copy that the user has.
+    if (goesToCopy && !mayReachByMessage(pcode::Reach::ByUser, call.arguments))
+        return 0;
     if (beginSaving(goesToCopy ? RemoteBook::Open : RemoteBook::Refused))
         saveViewerBook(mainViewer());
     return 0;

@@ -4,7 +4,7 @@
 // of the book then means that copy, and the viewers move over to it, each to the page it showed.
 // No script hears of it.
 //
-// Those of a guest's served book stay where they are, as in a browser: his copy is a book of his own.
+// In a guest's reader they stay where they are, as in a browser: the user's copy is a book of his own.
 
 #include "runtime/books/saving.h"
 
@@ -38,7 +38,7 @@
 namespace runtime {
 namespace {
 
-// Of a book from afar that is on the main window.
+// Of the book on a guest's main window.
 struct UsersCopy {
     std::string path;
     FILETIME written;
@@ -261,13 +261,13 @@ void forgetCopyOfUser() { usersCopy = {}; }
 
 bool saveViewerBook(VIEWER& viewer)
 {
-    if (mainBookUntitled && viewer.bookRef == mainViewer().bookRef)
-        return SaveBookCommand({}, mainViewer());
     if (const std::string copy = copyOfUser(viewer.bookRef); !copy.empty())
         // What has come into it since is his own work, which he may want to keep.
         return SaveBookCommand(timeOfChange(copy) == usersCopy.written ? SaveAsOptions{.path = copy, .replace = true}
                                                                        : SaveAsOptions{},
                                viewer);
+    if (mainBookUntitled && viewer.bookRef == mainViewer().bookRef)
+        return SaveBookCommand({}, mainViewer());
     Status status = Status::ReadOnly;
     if (canBeSaved(viewer)) {
         if (!CheckPassword(viewer.bookRef, PasswordCheck::Save))

@@ -49,7 +49,8 @@ void startOverInMainViewer();
 
 // saving.cpp
 
-// Where the user has saved this book from afar, while the main window shows it; "": nowhere. He saves it there again.
+// Where the user has saved this book of a guest's reader, while the main window shows it; "": nowhere. He saves it there
+// again.
 std::string copyOfUser(VALUE book);
 void forgetCopyOfUser();
 
