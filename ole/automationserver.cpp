@@ -84,14 +84,6 @@ bool registerClass(const std::string& id, HMODULE runtime)
         && setClassesValue(key + "\\LocalServer", GetModuleFileName(runtime) + " /Automation");
 }
 
-void revoke()
-{
-    if (server.activeCookie)
-        RevokeActiveObject(std::exchange(server.activeCookie, 0));
-    if (server.classCookie)
-        CoRevokeClassObject(std::exchange(server.classCookie, 0));
-}
-
 }
 
 }
@@ -103,7 +95,7 @@ int InitializeOleRemote(HMODULE runtime, void (*command)(const char*), std::stri
 {
     registerNames(StringFromCLSID(applicationClass));
     registerClass(StringFromCLSID(applicationClass), runtime);
-    revoke();
+    WithdrawOleRemote();
     server = {server.application, 0, 0, command, get, set};
     if (!server.application) {
         const ComPtr<ITypeInfo> type = applicationType();
@@ -120,11 +112,19 @@ int InitializeOleRemote(HMODULE runtime, void (*command)(const char*), std::stri
     return 1;
 }
 
+void WithdrawOleRemote()
+{
+    if (server.activeCookie)
+        RevokeActiveObject(std::exchange(server.activeCookie, 0));
+    if (server.classCookie)
+        CoRevokeClassObject(std::exchange(server.classCookie, 0));
+}
+
 int UninitializeOleRemote()
 {
     if (!server.application)
         return 0;
-    revoke();
+    WithdrawOleRemote();
     std::exchange(server, {}).application->Release();
     return 1;
 }

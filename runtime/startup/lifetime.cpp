@@ -107,7 +107,7 @@ bool OpenInitialBook()
         if (!isAtHome(mainViewer().bookRef)) {
             environment.isGuests = true;
             setGuards();
-            UninitializeOleRemote();
+            WithdrawOleRemote();
         }
         noteFirstBook(mainViewer().bookRef);
         if (state.launched)
