@@ -168,11 +168,17 @@ TEST_CASE("while the session waits for the user, a copy has what he hasn't saved
     own.save();
     saved.save();
     own.set(*own.page(0), Property::Name, "mine");
+    own.set(*own.book(), Property::OpenReadOnly, 1);
     saved.set(*saved.page(0), Property::Name, "saved");
     const std::string copy = fileOf(own, " (not saved).vlk"), copyOfSaved = fileOf(saved, " (not saved).vlk");
     {
         const KeepsUnsaved untilAnswered;
-        CHECK(TestBook(pathInHome(copy.substr(copy.rfind('/') + 1))).nameOf(*own.page(0)) == "mine");
+        {
+            const TestBook kept(pathInHome(copy.substr(copy.rfind('/') + 1)));
+            CHECK(kept.nameOf(*own.page(0)) == "mine");
+            CHECK(kept.get(*kept.book(), Property::OpenReadOnly) == 0);  // he goes on with it
+        }
+        CHECK(own.get(*own.book(), Property::OpenReadOnly) == 1);
         CHECK(isChanged(*bookEntryOf(*own.book())));
         CHECK(std::filesystem::exists(copyOfSaved));
         saved.save();
