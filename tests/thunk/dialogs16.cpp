@@ -68,13 +68,20 @@ TEST_CASE("a caller hears of the buttons of his template, and gets its check box
     CHECK(record.result == FILE_BAD_REQUEST);
 }
 
-TEST_CASE("a caller may refuse what is chosen")
+TEST_CASE("a caller previews what is selected, and may refuse it")
 {
     const Folder folder;
     Dialog16 record = recordOf(folder, DialogFunction::Open, HookKind::Preview);
-    const User user{type("a.txt"), key(VK_RETURN), type("b"), key(VK_RETURN)};
+    const User user{[] { std::this_thread::sleep_for(std::chrono::milliseconds(200)); },  // the list fills
+                    [] {},
+                    User::key(VK_TAB, VK_LSHIFT),  // into it, where a folder stands first
+                    key(VK_DOWN),
+                    key(VK_RETURN),
+                    alt('N'),
+                    type("b"),
+                    key(VK_RETURN)};
     REQUIRE(runFileDialog16(&record));
-    CHECK(heard == "7a.txt 7b.txt ");
+    CHECK(heard == "5inner 5a.txt 7a.txt 7b.txt ");
     CHECK(record.path == folder.path + "\\b.txt");
 }
 
