@@ -92,8 +92,10 @@ void paintGlyphs(Context& context, QPainter& painter, const Typeface& face, int 
     if (!plainGlyphs.empty())
         draw(face.plainFont(look), plainGlyphs, plainPlaces);
     const int thickness = std::max(1, face.height() / 16);
+    // Small letters have no room for a gap above it.
     if (font.lfUnderline)
-        painter.fillRect(x, baseline + std::max(1, face.descent / 3), at, thickness, colour);
+        painter.fillRect(x, baseline + std::min(std::max(1, face.descent / 3), face.descent - thickness), at, thickness,
+                         colour);
     if (font.lfStrikeOut)
         painter.fillRect(x, baseline - face.ascent / 3, at, thickness, colour);
 }
