@@ -82,6 +82,8 @@ bool isWayOutDue();
 bool settleWayOut();
 
 void postKey(HWND top, const QKeyEvent& event);
+// What an input method makes of keys, or of a dead key and a letter's.
+void postComposed(HWND top, const QString& text);
 // Of the dialog for files for which a box or another dialog comes up now, or null.
 QWindow* chooserBelow();
 // 0: none.

@@ -42,6 +42,11 @@ void followFrames();
 void letFocusDecide();
 // Alt opens no menu when it was for the desktop.
 void heedKeysOfDesktop();
+// The key that went down last, whose press Qt keeps to itself when it makes a text of it. Zeros: it isn't known.
+struct KeyOfDesktop {
+    uint32_t code = 0, modifiers = 0;
+};
+KeyOfDesktop lastKeyOfDesktop();
 // Else a key that is held down would seem to be let go again and again.
 void askForSingleReleases();
 

@@ -542,7 +542,7 @@ void TestText(const char* text)
     for (; *text; text++) {
         const int key = VkKeyScan(*text);
         if (key < 0) {
-            // As a dead key gives it: the character alone.
+            // As an input method gives it, without a key.
             PostInput({.message = WM_CHAR, .characters = std::string(1, *text), .screen = {}});
             continue;
         }

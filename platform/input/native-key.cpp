@@ -5,6 +5,7 @@
 
 #include "platform/inner/keyboard.h"
 #include "platform/inner/wide.h"
+#include "platform/inner/xserver.h"
 
 #include <QKeyEvent>
 
@@ -125,6 +126,20 @@ void postKey(HWND top, const QKeyEvent& event)
                .characters = characters,
                .screen = {},
                .pressedAt = uint32_t(event.timestamp())});
+}
+
+void postComposed(HWND top, const QString& text)
+{
+    if (text.size() != 1) {
+        for (const char c : InCodePage(text.toStdU16String()))
+            PostInput({.top = top, .message = WM_CHAR, .characters = std::string(1, c), .screen = {}});
+        return;
+    }
+    // As of any other letter, programs hear of its key. That is let go at once, for not every text comes of one.
+    const KeyOfDesktop pressed = lastKeyOfDesktop();
+    const int letter = text.normalized(QString::NormalizationForm_D).at(0).toUpper().unicode();
+    for (const QEvent::Type type : {QEvent::KeyPress, QEvent::KeyRelease})
+        postKey(top, QKeyEvent(type, letter, Qt::NoModifier, pressed.code, 0, pressed.modifiers, text));
 }
 
 }

@@ -111,13 +111,19 @@ class UnheardWishes : public QAbstractNativeEventFilter {
     }
 };
 
-// Of Alt and a drag that moves the window, or of Alt and a key of the desktop's, the program hears only Alt.
+KeyOfDesktop lastKey;
+
 class KeysOfDesktop : public QAbstractNativeEventFilter {
     bool nativeEventFilter(const QByteArray&, void* message, qintptr*) override
     {
+        // Of Alt and a drag that moves the window, or of Alt and a key of the desktop's, the program hears only Alt.
         const auto& event = *static_cast<const xcb_focus_out_event_t*>(message);
         if ((event.response_type & 0x7F) == XCB_FOCUS_OUT && event.mode == XCB_NOTIFY_MODE_GRAB)
             queueOfThread().menuKey = 0;
+        if ((event.response_type & 0x7F) == XCB_KEY_PRESS) {
+            const auto& key = *static_cast<const xcb_key_press_event_t*>(message);
+            lastKey = {key.detail, key.state};
+        }
         return false;
     }
 };
@@ -298,6 +304,8 @@ void heedKeysOfDesktop()
         return;
     qGuiApp->installNativeEventFilter(&filter);
 }
+
+KeyOfDesktop lastKeyOfDesktop() { return lastKey; }
 
 void askForSingleReleases()
 {

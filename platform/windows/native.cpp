@@ -256,12 +256,10 @@ bool Native::event(QEvent* event)
         return true;
     }
     case QEvent::InputMethod: {
-        const std::u16string text = static_cast<QInputMethodEvent*>(event)->commitString().toStdU16String();
+        const QString text = static_cast<QInputMethodEvent*>(event)->commitString();
         event->accept();
-        if (text.empty() || !hearsKey(true))
-            return true;
-        for (const char c : InCodePage(text))
-            PostInput({.top = top, .message = WM_CHAR, .characters = std::string(1, c), .screen = {}});
+        if (!text.isEmpty() && hearsKey(true))
+            postComposed(top, text);
         return true;
     }
     default:
