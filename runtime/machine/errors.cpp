@@ -90,6 +90,13 @@ void report(bool showNow)
     }
 }
 
+void raiseWithText(ErrorCode code, VALUE text)
+{
+    raiseError(SeverityNumber, code);
+    if (environment.severity)
+        VALUEcopy(&environment, &environment.text, globalFrame, text);
+}
+
 }
 
 void replaceKept(VALUE& kept, VALUE value)
@@ -155,12 +162,15 @@ void raiseError(uint16_t severity, ErrorCode code, ErrorArgument argument)
 
 void raiseError(ErrorCode code, std::initializer_list<ErrorArgument> arguments)
 {
-    if (environment.severity)
-        return;
-    const VALUE text = CDBformatPLErr(&environment, code, arguments);
-    raiseError(SeverityNumber, code);
-    if (environment.severity)
-        VALUEcopy(&environment, &environment.text, globalFrame, text);
+    if (!environment.severity)
+        raiseWithText(code, CDBformatPLErr(&environment, code, arguments));
+}
+
+void raiseErrorAbout(ErrorCode code, const std::string& name)
+{
+    VALUE text;
+    if (!environment.severity && newString(&environment, &text, messageText(code.number) + " (" + name + ")"))
+        raiseWithText(code, text);
 }
 
 void raiseMathError(MathFaultKind kind, const char* function, double first, double second)

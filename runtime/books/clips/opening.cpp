@@ -10,6 +10,7 @@
 #include "pcode/property.h"
 #include "platform/draw.h"
 #include "platform/input.h"
+#include "runtime/machine/errors.h"
 #include "runtime/shared/environment.h"
 #include "runtime/viewers/needs.h"
 
@@ -56,12 +57,22 @@ void applySettings(MPMEDIA media, const CLIPDEF& stored)
     }
 }
 
+Result<MPMEDIA> openSource(const ClipDefinition& definition, EngineErrors errors)
+{
+    TRY_SET(const MPOPENPARMS source, sourceToPlay(definition));
+    const Result<MPMEDIA> media = openMedia(source, errors);
+    if (media)
+        applySettings(*media, definition.stored);
+    return media;
+}
+
 Result<MPMEDIA> openDefined(const RESREF& clip, EngineErrors errors)
 {
     TRY_SET(const ClipDefinition definition, ClipDefinition::load(clip));
-    TRY_SET(const MPOPENPARMS source, sourceToPlay(definition));
-    TRY_SET(const MPMEDIA media, openMedia(source, errors));
-    applySettings(media, definition.stored);
+    const Result<MPMEDIA> media = openSource(definition, errors);
+    // Of a page's many clips the message alone doesn't tell which it was.
+    if (errors == EngineErrors::Raised && media.status() == Status::MediaNotFound)
+        return raiseErrorAbout(Status::MediaNotFound, definition.source), Status::Failed;
     return media;
 }
 
