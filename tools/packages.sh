@@ -5,7 +5,7 @@ build_packages=(
     g++ cmake ninja-build ccache lld pkg-config bison
     qt6-base-dev libbenchmark-dev libcurl4-openssl-dev libffi-dev libgsf-1-dev libsodium-dev libsqlite3-dev libxcb1-dev libxcb-xfixes0-dev libxml2-dev zlib1g-dev
     libavcodec-dev libavformat-dev libpulse-dev libswresample-dev libswscale-dev ffmpeg
-    fonts-liberation dpkg-dev file
+    fonts-dejavu-core fonts-liberation dpkg-dev file
 )
 test_packages=(
     clang-format-16 doctest-dev xvfb xdotool wmctrl x11-utils x11-xserver-utils xclip openbox imagemagick poppler-utils
