@@ -56,6 +56,27 @@ int logicalHeight(const Context& c, int pixels)
 // Who closes meanwhile sees the rest no more.
 bool isLeft(LateWorkLimit& limit) { return limit.isOver() && IsBreakAsked(); }
 
+// Where the characters begin. A sheet shows small letters finer than its pixels: there those of a word stand by their own
+// widths, between its rounded ends.
+std::vector<double> placesOf(const Typeface& face, std::string_view text, const std::vector<int>& advances, bool isFine)
+{
+    std::vector<double> places;
+    int at = 0;
+    for (const int advance : advances)
+        places.push_back(std::exchange(at, at + advance));
+    places.push_back(at);
+    for (size_t from = 0, end; isFine && from < text.size(); from = end + 1) {
+        end = std::min(text.find(' ', from), text.size());
+        double own = 0;
+        for (size_t i = from; i < end; i++)
+            own += face.design.widths[uint8_t(text[i])];
+        const double stretch = (places[end] - places[from]) / std::max(own, 1.0);
+        for (size_t i = from + 1; i < end; i++)
+            places[i] = places[i - 1] + face.design.widths[uint8_t(text[i - 1])] * stretch;
+    }
+    return places;
+}
+
 void paintGlyphs(Context& context, QPainter& painter, const Typeface& face, int x, int baseline, std::string_view text,
                  const std::vector<int>& advances, Look look)
 {
@@ -64,13 +85,12 @@ void paintGlyphs(Context& context, QPainter& painter, const Typeface& face, int 
     std::vector<QPointF> places, plainPlaces;
     glyphs.reserve(text.size());
     places.reserve(text.size());
-    int at = 0;
+    const std::vector<double> begins = placesOf(face, text, advances, context.surface->page);
     for (size_t i = 0; i < text.size(); i++) {
         const uint8_t c = uint8_t(text[i]);
         const bool plain = face.isLifted(c);
         (plain ? plainGlyphs : glyphs).push_back(face.design.glyphs[c]);
-        (plain ? plainPlaces : places).emplace_back(at, 0);
-        at += advances[i];
+        (plain ? plainPlaces : places).emplace_back(begins[i], 0);
     }
     const QColor colour = QColor::fromRgb(context.pixel(context.text));
     painter.setPen(colour);
@@ -91,13 +111,13 @@ void paintGlyphs(Context& context, QPainter& painter, const Typeface& face, int 
     draw(face.font(look), glyphs, places);
     if (!plainGlyphs.empty())
         draw(face.plainFont(look), plainGlyphs, plainPlaces);
-    const int thickness = std::max(1, face.height() / 16);
+    const int width = int(begins.back()), thickness = std::max(1, face.height() / 16);
     // Small letters have no room for a gap above it.
     if (font.lfUnderline)
-        painter.fillRect(x, baseline + std::min(std::max(1, face.descent / 3), face.descent - thickness), at, thickness,
-                         colour);
+        painter.fillRect(x, baseline + std::min(std::max(1, face.descent / 3), face.descent - thickness), width,
+                         thickness, colour);
     if (font.lfStrikeOut)
-        painter.fillRect(x, baseline - face.ascent / 3, at, thickness, colour);
+        painter.fillRect(x, baseline - face.ascent / 3, width, thickness, colour);
 }
 
 // Draws a run whose cell begins at a place on the surface. Text is never combined
