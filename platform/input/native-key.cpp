@@ -106,7 +106,7 @@ void postKey(HWND top, const QKeyEvent& event)
         characters = hasLatin && isLost ? std::string(1, char(key - 'A' + 'a')) : characters;
     else if (isForeign && event.modifiers() & Qt::ControlModifier)
         characters = hasLatin ? std::string(1, char(key - 'A' + 1)) : "";
-    if (desktopFrames()) {
+    if (desktopFrames() && event.nativeScanCode()) {  // else it tells nothing of the locks
         constexpr uint32_t capsLock = 2, numLock = 16;
         if (key != VK_CAPITAL)
             keyToggledIs(VK_CAPITAL, event.nativeModifiers() & capsLock);
