@@ -2,7 +2,7 @@
 
 #include "platform/inner/native.h"
 
-#include "platform/attention.h"
+#include "platform/inner/attention.h"
 #include "platform/inner/class.h"
 #include "platform/inner/dialog.h"
 #include "platform/inner/draw.h"
@@ -494,6 +494,9 @@ void raiseTop(Window& w)
     announce(*w.native, News::Rise, [native = w.native.get()] {
         if (desktopIsBare())
             return;  // it would bring all windows back
+        // His next click is for what he works with there.
+        if (!mayHoldMouse() && IsUserElsewhere())
+            return;
         if (native->top != GetActiveWindow())
             native->besideUntil = desktopTime() + quietTime;  // xfwm4 gives the keys to what rises
         native->raise();
