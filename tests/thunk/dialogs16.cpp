@@ -3,12 +3,11 @@
 #include "thunk/dialogs16.h"
 
 #include "platform/choose.h"
+#include "platform/control.h"
 #include "tests/util/dialoguser.h"
 #include "util/scriptdialogs.h"
 
 #include <doctest/doctest.h>
-
-#include <thread>
 
 namespace {
 
@@ -45,8 +44,7 @@ TEST_CASE("a caller hears of the buttons of his template, and gets its check box
     Dialog16 record = recordOf(folder, DialogFunction::ExplorerSave, HookKind::Optimize, "RAZ_COMMON_OPENSAVE_EXE");
     const User user{alt('C'),
                     alt('O'),
-                    [] { std::this_thread::sleep_for(std::chrono::milliseconds(200)); },
-                    [] {},
+                    until([] { return IsWindowEnabled(GetDlgItem(TestLookAtFiles()->added, cacheOptionsButton)); }),
                     alt('C'),
                     alt('H'),
                     alt('T'),
@@ -72,8 +70,7 @@ TEST_CASE("a caller previews what is selected, and may refuse it")
 {
     const Folder folder;
     Dialog16 record = recordOf(folder, DialogFunction::Open, HookKind::Preview);
-    const User user{[] { std::this_thread::sleep_for(std::chrono::milliseconds(200)); },  // the list fills
-                    [] {},
+    const User user{until([] { return !TestLookAtFiles()->files.empty(); }),
                     User::key(VK_TAB, VK_LSHIFT),  // into it, where a folder stands first
                     key(VK_DOWN),
                     key(VK_RETURN),

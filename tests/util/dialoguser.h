@@ -20,7 +20,10 @@ public:
                 return key(VK_ESCAPE)();
             const std::function<void()> action = actions_.front();
             actions_.pop_front();
+            waits = false;
             action();
+            if (waits)
+                actions_.push_front(action);
         });
     }
     ~User() { TestWhenIdle(nullptr); }
@@ -41,14 +44,21 @@ public:
     {
         return [=] { TestText(text.c_str()); };
     }
+    // What the dialog does by itself: it fills its list, and a button that a key has pressed comes up later.
+    static std::function<void()> until(std::function<bool()> isSo)
+    {
+        return [=] { waits = !isSo(); };
+    }
 
 private:
+    static inline bool waits = false;
     std::deque<std::function<void()>> actions_;
 };
 
 inline const auto key = [](int code) { return User::key(code); };
 inline const auto alt = User::alt;
 inline const auto type = User::type;
+inline const auto until = User::until;
 
 // Holds a.txt, b.txt, c.bmp and the folder "inner".
 struct Folder {

@@ -8,8 +8,6 @@
 
 #include <doctest/doctest.h>
 
-#include <thread>
-
 namespace {
 
 std::string textOf(OSSTRING32 result)
@@ -62,9 +60,7 @@ TEST_CASE("a save request with a template tells of its check box, and replaces n
     const auto offersCache = [] { return IsWindowEnabled(GetDlgItem(TestLookAtFiles()->added, cacheOptionsButton)); };
     const User user{[&] { CHECK_FALSE(offersCache()); },
                     alt('O'),
-                    [] { std::this_thread::sleep_for(std::chrono::milliseconds(200)); },  // it is pressed for a moment
-                    [] {},
-                    [&] { CHECK(offersCache()); },
+                    until(offersCache),
                     alt('N'),
                     type("a"),
                     key(VK_RETURN),  // the question is answered with No
