@@ -158,7 +158,8 @@ std::optional<SaveAnswer> standingAnswer(VALUE book)
     // A guest's script could write into any book otherwise: it shows it, changes it and has it say "yes".
     if (wish == SaveOnClose::Yes && (!environment.isGuests || mayKeepScores(book)))
         return SaveAnswer::Save;
-    const bool isUsers = environment.isGuests && !CdbIsBookRemote(book);  // as a system book of his
+    // As a system book of his. A new one has no file yet.
+    const bool isUsers = environment.isGuests && !CdbIsBookRemote(book) && !bookPathOf(book).empty();
     const bool isDiscarded = environment.secureMode || isUsers || wish == SaveOnClose::No
         || (wish == SaveOnClose::System && !offersToSave());
     return isDiscarded ? std::optional(SaveAnswer::Discard) : std::nullopt;
