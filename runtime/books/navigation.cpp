@@ -163,14 +163,8 @@ bool ViewerGoToObject(VALUE object, VIEWER& viewer, const std::string& folder)
         return showPage();
     if (!isAtHome(*target))
         return openBeside(*target);
-    // The user may just have saved his copy of the old book over this one. There the page has the same id.
-    const auto showPageOfBook = [&] {
-        ObjectFacts page;
-        return ask(CdbQueryVALUE, *target, &page) ? showPage()
-                                                  : navigate(PageBy::Id, page.layerId, Made::Nothing, viewer);
-    };
     const Result<Reference> book = askReference(CdbBookOfVALUE, *target);
-    return succeeded(book.status()) && changeBook(bookPathOf(**book).c_str(), **book, viewer, showPageOfBook, folder);
+    return succeeded(book.status()) && changeBook(bookPathOf(**book).c_str(), **book, viewer, showPage, folder);
 }
 
 bool goBackInViewer(VIEWER& viewer)

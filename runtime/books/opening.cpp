@@ -171,10 +171,8 @@ void tryNewBook(STATUS* status)
 
 CloseOutcome takeOldBookOut(VALUE newBook, VIEWER& viewer)
 {
-    // Unless it is the same: then it is to be read again, without the changes that the user drops. The same goes for
-    // his copy of a book from afar, over which he may save them first.
-    const bool isReadAgain = newBook == viewer.bookRef || SameFile(copyOfUser(viewer.bookRef), bookPathOf(newBook));
-    const VALUE keptOpen = isReadAgain ? noValue : newBook;
+    // Unless it is the same: then it is to be read again, without the changes that the user drops.
+    const VALUE keptOpen = newBook == viewer.bookRef ? noValue : newBook;
     CdbLockVALUE(keptOpen, 1);
     const AtExit unlock([&] { CdbLockVALUE(keptOpen, 0); });
     return ViewerCloseBook(viewer, TellWindow::No);
