@@ -27,7 +27,7 @@ Status showInStage(MPMEDIA media)
     return status;
 }
 
-Status showInOwnWindow(MPMEDIA media)
+Status askForOwnWindow(MPMEDIA media)
 {
     MPMEDIABLOCK block = blockOf(media);
     MPVIDEOPARMS video;
@@ -55,7 +55,7 @@ Status ClipAttachStage(MPMEDIA media, VALUE stage)
     if (!isOtherThanPage(stage)) {
         const Status status = present == noValue ? Status::NotFound : showInStage(media);
         // Also when the stage or its page has gone.
-        return status == Status::NotFound || status == Status::NoMediaInView ? showInOwnWindow(media) : status;
+        return status == Status::NotFound || status == Status::NoMediaInView ? askForOwnWindow(media) : status;
     }
     const VALUE wanted = storeReference(stage);
     if (kindOf(wanted) != KindCdbGraphic || classOfReference(wanted) != ObjectClass::Stage)
