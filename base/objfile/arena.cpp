@@ -234,6 +234,13 @@ uint32_t ObjArenaNeeded(const Arena* a, uint32_t payload, uint32_t size)
     return needed <= arenaGrowsTo ? needed : 0;
 }
 
+void joinFreeBlocks(const Arena& a)
+{
+    for (uint32_t block = firstBlock; block; block = a.nextOf(block))
+        if (isFree(a, block))
+            takeInFollowing(a, block);
+}
+
 Result<uint32_t> ObjArenaUsed(const Arena& a)
 {
     uint32_t used = firstBlock - arenaStart, count = 0;

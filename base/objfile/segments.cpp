@@ -16,6 +16,26 @@ constexpr uint32_t classBytes = 2;
 // More than any arena holds, and far from the end of 32 bits.
 constexpr bool isTooLarge(uint32_t recordSize) { return recordSize > arenaAtMost; }
 
+// A new payload, or one that is to have another size (0: none yet).
+Result<uint32_t> place(ObjSegment& segment, uint32_t payload, uint32_t size)
+{
+    const Arena arena = segment.arena();
+    const auto take = [&] { return payload ? ObjArenaRealloc(arena, payload, size) : ObjArenaAlloc(arena, size); };
+    uint32_t placed = take();
+    if (!placed && !ObjArenaNeeded(&arena, payload, size)) {
+        joinFreeBlocks(arena);
+        placed = take();
+    }
+    if (placed)
+        return placed;
+    const uint32_t needed = ObjArenaNeeded(&arena, payload, size);
+    if (!needed)
+        return Status::TooLarge;
+    ObjArenaGrow(arena, needed);
+    segment.end = arena.end();
+    return take();
+}
+
 }
 
 ObjSegment::ObjSegment() = default;
@@ -66,17 +86,8 @@ Result<uint16_t> ObjSegment::newRecord(uint16_t classNumber, uint32_t size)
 {
     if (isTooLarge(size))
         return Status::TooLarge;
-    const Arena arena = this->arena();
-    uint32_t payload = ObjArenaAlloc(arena, size + classBytes);
-    if (!payload) {
-        const uint32_t needed = ObjArenaNeeded(&arena, 0, size + classBytes);
-        if (!needed)
-            return Status::TooLarge;
-        ObjArenaGrow(arena, needed);
-        end = arena.end();
-        payload = ObjArenaAlloc(arena, size + classBytes);
-    }
-    arena.setWord(payload, classNumber);
+    TRY_SET(const uint32_t payload, place(*this, 0, size + classBytes));
+    arena().setWord(payload, classNumber);
     markChanged(*this);
     return uint16_t(payload + classBytes);
 }
@@ -87,17 +98,7 @@ Result<uint16_t> ObjSegment::resizeRecord(uint16_t nearOffset, uint32_t size)
         return Status::Damaged;
     if (isTooLarge(size))
         return Status::TooLarge;
-    const Arena arena = this->arena();
-    const uint32_t before = nearOffset - classBytes;
-    uint32_t payload = ObjArenaRealloc(arena, before, size + classBytes);
-    if (!payload) {
-        const uint32_t needed = ObjArenaNeeded(&arena, before, size + classBytes);
-        if (!needed)
-            return Status::TooLarge;
-        ObjArenaGrow(arena, needed);
-        end = arena.end();
-        payload = ObjArenaRealloc(arena, before, size + classBytes);
-    }
+    TRY_SET(const uint32_t payload, place(*this, nearOffset - classBytes, size + classBytes));
     markChanged(*this);
     return uint16_t(payload + classBytes);
 }

@@ -91,6 +91,9 @@ void ObjArenaGrow(const Arena& arena, uint32_t size);
 // Size of an arena that has room for the request: a new block, or a payload that is
 // to have another size. 0: there can be none.
 uint32_t ObjArenaNeeded(const Arena* arena, uint32_t payload, uint32_t size);
+// One that is freed takes in what is free behind it and leaves what is free in front, so a full arena may have room that
+// no block shows. Only then: where records lie depends on it.
+void joinFreeBlocks(const Arena& arena);
 // Bytes that the blocks in use would take without any waste.
 Result<uint32_t> ObjArenaUsed(const Arena& arena);
 // Bytes of free blocks, in all and of the largest one.
