@@ -405,6 +405,7 @@ void presentTop(Window& w, bool activates)
     Native& native = *w.native;
     const std::shared_ptr<Native> kept = w.native;
     native.resize(size.cx, size.cy);
+    native.given = native.size();
     if (desktopFrames())
         native.setFramePosition(QPoint(w.rect.left, w.rect.top));
     else
@@ -607,9 +608,17 @@ void settleFrame(Native& reported)
         w->queue->lookAgainIn(quietTime);
         return;
     }
-    const RECT now = placeOnDesktop(*w);
+    const SIZE size = surfaceSize(*w);
+    const bool isSized = isWayland() && native->size() != QSize(size.cx, size.cy);
+    // Some desktops tell it whenever the keys come or go, though the program has sized the window since.
+    const bool isOldSize = isSized && native->size() == native->given;
     if (!native->isTiled)
-        native->isTiled = isWayland() && (now.right - now.left != w->width() || now.bottom - now.top != w->height());
+        native->isTiled = isSized && !isOldSize;
+    if (isOldSize && !*native->isTiled && mayBeSized(*native))
+        return native->resize(size.cx, size.cy);
+    if (isSized)
+        native->given = native->size();
+    const RECT now = placeOnDesktop(*w);
     if (now == w->rect)
         return noteShift(*w);
     // We don't see the press on the desktop's frame, which closes a list that has dropped from the window.
