@@ -142,7 +142,9 @@ bool workKey(HWND dialog, const MSG& m)
         workArrow(dialog, m.hwnd, m.wParam == VK_LEFT || m.wParam == VK_UP);
         return true;
     case VK_RETURN:
-        workReturn(dialog, m.hwnd);
+        // Held, it has answered the dialog before.
+        if (!(m.lParam >> 30 & 1))
+            workReturn(dialog, m.hwnd);
         return true;
     case VK_ESCAPE:
     case VK_CANCEL:

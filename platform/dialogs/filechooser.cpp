@@ -12,6 +12,7 @@
 #include "platform/inner/native.h"
 #include "platform/inner/path.h"
 #include "platform/inner/wide.h"
+#include "platform/inner/xserver.h"
 
 #include "common/guards.h"
 
@@ -40,6 +41,8 @@ QList<QUrl> places()
             urls += url;
     return urls;
 }
+
+bool holdsReturn() { return desktopHoldsKey(VK_RETURN).value_or(false); }
 
 }
 
@@ -135,8 +138,10 @@ void FileChooser::refuse()
 
 bool FileChooser::eventFilter(QObject* receiver, QEvent* event)
 {
-    return (receiver == windowHandle() && isBusy_ && (event->isInputEvent() || event->type() == QEvent::Close))
-        || QFileDialog::eventFilter(receiver, event);
+    isReturnHeld_ = isReturnHeld_ && holdsReturn();
+    const bool isIgnored = (isBusy_ && (event->isInputEvent() || event->type() == QEvent::Close))
+        || (isReturnHeld_ && event->type() == QEvent::KeyPress);
+    return (receiver == windowHandle() && isIgnored) || QFileDialog::eventFilter(receiver, event);
 }
 
 int FileChooser::say(const std::string& text, uint32_t flags) const
@@ -182,6 +187,7 @@ bool FileChooser::run(const std::function<bool(const QStringList& files)>& takes
     setWindowFlag(Qt::WindowStaysOnTopHint, std::ranges::any_of(natives(), [](const Native* n) {
                       return n->isVisible() && n->flags() & Qt::WindowStaysOnTopHint;
                   }));
+    isReturnHeld_ = holdsReturn();
     comeUp();
     windowHandle()->installEventFilter(this);
     // Who clicks on a window that waits for the dialog goes on in that.

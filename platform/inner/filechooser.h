@@ -40,6 +40,7 @@ private:
     std::function<bool(const QStringList& files)> takes_;
     bool isTaken_ = false, isLeft_ = false;
     bool isBusy_ = false;
+    bool isReturnHeld_ = false;  // since it answered the dialog before
 };
 
 // Property of one: the dialog with the controls of its caller.

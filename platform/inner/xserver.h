@@ -8,7 +8,7 @@
 namespace platform {
 
 // This moment, for a thread that must know while the user-interface thread is too busy to note anything. Nothing: there
-// is no such desktop, or it is none of the two Shift keys.
+// is no such desktop, or it is neither a Shift key nor Return.
 std::optional<bool> desktopHoldsKey(int key);
 // For such a thread, too.
 bool desktopHasGone();

@@ -132,15 +132,15 @@ class KeysOfDesktop : public QAbstractNativeEventFilter {
 
 std::optional<bool> desktopHoldsKey(int key)
 {
-    constexpr int leftShift = 50, rightShift = 62;  // as X11 numbers them
-    if ((key != VK_LSHIFT && key != VK_RSHIFT) || !desktopFrames())
+    // As X11 numbers them.
+    const int code = key == VK_LSHIFT ? 50 : key == VK_RSHIFT ? 62 : key == VK_RETURN ? 36 : 0;
+    if (!code || !desktopFrames())
         return {};
     xcb_connection_t* const server = ownConnection();
     const ReplyOf<xcb_query_keymap_reply_t> held(xcb_query_keymap_reply(server, xcb_query_keymap(server), nullptr),
                                                  std::free);
     if (!held)
         return {};
-    const int code = key == VK_LSHIFT ? leftShift : rightShift;
     return (held->keys[code / 8] >> code % 8 & 1) != 0;
 }
 

@@ -171,6 +171,8 @@ TEST_CASE("programs choose the default button and the control with the focus")
     CHECK(press(VK_RETURN) == "");  // it is disabled
     EnableWindow(GetDlgItem(dialog, 3), true);
     CHECK(press(VK_RETURN) == "3:0 ");
+    TestKey(VK_RETURN, true);
+    CHECK(press(VK_RETURN) == "3:0 ");  // held, it could go on in the next dialog
     // Who loses the focus by being disabled leaves the keys to the dialog.
     EnableWindow(GetDlgItem(dialog, 11), false);
     press(VK_TAB);
