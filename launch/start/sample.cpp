@@ -17,7 +17,9 @@ std::string sampleForNewReader(HMODULE program)
         return "";
 
     const std::string from = WithoutFileName(GetModuleFileName(program)) + "sample\\";
-    const std::string to = SHGetFolderPath(CSIDL_LOCAL_APPDATA) + "\\Vellumia\\";
+    // A folder of its own: the next start asks for a book there.
+    const std::string own = SHGetFolderPath(CSIDL_LOCAL_APPDATA) + "\\Vellumia", to = own + "\\sample\\";
+    CreateDirectory(own);
     CreateDirectory(to);
     // The book comes last: once it is there, so are its clips.
     const std::string book = to + "planets.vlk";

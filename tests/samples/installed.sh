@@ -34,11 +34,11 @@ PATH=$prefix/bin:$PATH
 
 # Who starts it for the first time, and without a book, reads a copy of the sample that is his own.
 vellumia & reader=$!
-for _ in {1..300}; do [ -e data/Vellumia/planets.vlk ] && break; sleep 0.1; done
+for _ in {1..300}; do [ -e data/Vellumia/sample/planets.vlk ] && break; sleep 0.1; done
 kill $reader; wait $reader || true
 rm -f run/$reader.socket  # it may have ended before it could hear that it shall
-cmp data/Vellumia/planets.vlk "$prefix/share/vellumia/planets.vlk" || fail "the first start has no book"
-[ -w data/Vellumia/flight.avi ] || fail "its film is missing"
+cmp data/Vellumia/sample/planets.vlk "$prefix/share/vellumia/planets.vlk" || fail "the first start has no book"
+[ -w data/Vellumia/sample/flight.avi ] || fail "its film is missing"
 
 cat >tour.txt <<END
 script of this book =
