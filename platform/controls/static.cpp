@@ -14,6 +14,8 @@
 namespace platform {
 namespace {
 
+constexpr double iconSide = 32;
+
 // Frames let what lies inside show.
 constexpr struct {
     uint32_t kind;
@@ -52,8 +54,11 @@ const ATOM registered = controlClass<Static>("Static", IDC_ARROW);
 
 QImage Static::image() const
 {
-    if (kind() == SS_ICON)
-        return PictureOf(picture_);
+    if (kind() == SS_ICON) {
+        QImage icon = PictureOf(picture_);
+        icon.setDevicePixelRatio(std::max(1.0, icon.width() / iconSide));  // a larger one is a finer one
+        return icon;
+    }
     const std::shared_ptr<Bitmap> bitmap = BitmapOf(picture_);
     return bitmap ? bitmap->surface->image.copy() : QImage();
 }
@@ -62,8 +67,8 @@ QImage Static::image() const
 HANDLE Static::setPicture(HANDLE picture)
 {
     const HANDLE before = std::exchange(picture_, picture);
-    const QImage now = image();
-    if (!now.isNull() && !has(SS_CENTERIMAGE))
+    const QSize now = image().deviceIndependentSize().toSize();
+    if (!now.isEmpty() && !has(SS_CENTERIMAGE))
         SetWindowPos(window, 0, 0, 0, now.width(), now.height(), SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
     repaint();
     return before;
@@ -132,10 +137,14 @@ void Static::paint() const
     const std::shared_ptr<Context> context = ContextOf(dc);
     if (now.isNull() || !context)
         return;
+    const QSize size = now.deviceIndependentSize().toSize();
     const QPoint at =
-        has(SS_CENTERIMAGE) ? QPoint((r.right - now.width()) / 2, (r.bottom - now.height()) / 2) : QPoint();
+        has(SS_CENTERIMAGE) ? QPoint((r.right - size.width()) / 2, (r.bottom - size.height()) / 2) : QPoint();
     OffsetRect(&r, context->origin.x, context->origin.y);
-    context->paint(r, [&](QPainter& painter) { painter.drawImage(at + QPoint(r.left, r.top), now); });
+    context->paint(r, [&](QPainter& painter) {
+        painter.setRenderHint(QPainter::SmoothPixmapTransform);
+        painter.drawImage(at + QPoint(r.left, r.top), now);
+    });
 }
 
 LRESULT Static::handle(uint32_t message, WPARAM wParam, LPARAM lParam)

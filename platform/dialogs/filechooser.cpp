@@ -154,6 +154,7 @@ void FileChooser::comeUp()
     winId();
     if (const Window* const w = ownWindow(owner_); w && w->native) {
         windowHandle()->setTransientParent(w->native.get());
+        windowHandle()->setIcon(w->native->icon());
         resize(size().expandedTo({760, 440}).boundedTo(screen()->availableSize() * 9 / 10));
         move(w->native->frameGeometry().center() - rect().center());
     }
