@@ -413,6 +413,7 @@ LRESULT ComboBox::handleBox(uint32_t message, WPARAM wParam, LPARAM lParam, bool
     case WM_PASTE:
     case WM_CLEAR:
     case WM_UNDO:
+    case EM_SETSEL:
         return edit_ ? SendMessage(edit_, message, wParam, lParam) : 0;
     }
     done = false;
@@ -465,15 +466,12 @@ LRESULT ComboBox::handle(uint32_t message, WPARAM wParam, LPARAM lParam)
         if (lParam && open_ && (wParam == VK_RETURN || wParam == VK_ESCAPE))
             return DLGC_WANTALLKEYS;
         return DLGC_WANTARROWS | DLGC_WANTCHARS | (edit_ ? DLGC_HASSETSEL : 0);
-    case EM_SETSEL:
-        return edit_ ? SendMessage(edit_, message, wParam, lParam) : 0;
     case WM_SETFOCUS:
         if (edit_) {
             SetFocus(edit_);
             return 0;
         }
         repaint();
-        focused_ = true;
         notify(CBN_SETFOCUS);
         return 0;
     case WM_KILLFOCUS:
@@ -481,7 +479,6 @@ LRESULT ComboBox::handle(uint32_t message, WPARAM wParam, LPARAM lParam)
             return 0;
         close(false);
         repaint();
-        focused_ = false;
         notify(CBN_KILLFOCUS);
         return 0;
     case WM_KEYDOWN:

@@ -82,9 +82,8 @@ private:
     bool held_ = false;
     bool closesOnRelease_ = false;
     bool done_ = false;
-    uint16_t chosen_ = 0;
+    std::optional<uint16_t> chosen_;
     std::string text_;  // of that item
-    bool hasChosen_ = false;
 };
 
 void MenuLoop::selectFirst()
@@ -107,7 +106,7 @@ void MenuLoop::work(size_t level, int position)
     chosen_ = decided->number;
     const std::vector<std::string>& texts = levels[level].texts;
     text_ = size_t(position) < texts.size() ? texts[size_t(position)] : "";
-    hasChosen_ = done_ = true;
+    done_ = true;
 }
 
 // A pop-up that the keyboard opens has its first item selected.
@@ -382,17 +381,17 @@ void MenuLoop::run()
         }
     }
     end();
-    if (!hasChosen_)
+    if (!chosen_)
         return;
     noteAnswer();
     if (kind == Kind::Bar)
         chosenText = text_;
     if (kind == Kind::System)
         // Sizing by the menu pulls at the lower right corner.
-        PostMessage(owner, WM_SYSCOMMAND, chosen_ == SC_SIZE ? SC_SIZE | (HTBOTTOMRIGHT - HTLEFT + 1) : chosen_,
+        PostMessage(owner, WM_SYSCOMMAND, chosen_ == SC_SIZE ? SC_SIZE | (HTBOTTOMRIGHT - HTLEFT + 1) : *chosen_,
                     LPARAM(MAKELONG(uintptr_t(last_.x), uintptr_t(last_.y))));
     else
-        PostMessage(owner, WM_COMMAND, chosen_, 0);
+        PostMessage(owner, WM_COMMAND, *chosen_, 0);
 }
 
 }
