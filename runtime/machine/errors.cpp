@@ -28,12 +28,16 @@ namespace {
 // Nothing is pending while the box is open: messages run below it.
 void show()
 {
+    // Of a page's many clips the message doesn't tell which it was. Scripts may compare sysError, so that stays as it is.
+    const ErrorArgument about = environment.argument;
+    const bool isClip = environment.code == uint16_t(Status::MediaNotFound) && about.kind == ErrorArgument::Kind::Value;
+    const std::string name = isClip ? " (" + std::string(textOf(&environment, about.value)) + ")" : "";
     recordError();
     const bool isTold = !errorsStayHidden && mayDialogOpen();
     (isTold ? errorBoxesShown : errorsUntold)++;
     if (!isTold)
         return;
-    const std::string text(textOf(&environment, environment.sysError));
+    const std::string text = std::string(textOf(&environment, environment.sysError)) + name;
     MessageBox(0, text.c_str(), titleOfErrorBox().c_str(), MB_TASKMODAL | MB_ICONASTERISK);
 }
 
@@ -88,13 +92,6 @@ void report(bool showNow)
         break;
     }
     }
-}
-
-void raiseWithText(ErrorCode code, VALUE text)
-{
-    raiseError(SeverityNumber, code);
-    if (environment.severity)
-        VALUEcopy(&environment, &environment.text, globalFrame, text);
 }
 
 }
@@ -162,15 +159,12 @@ void raiseError(uint16_t severity, ErrorCode code, ErrorArgument argument)
 
 void raiseError(ErrorCode code, std::initializer_list<ErrorArgument> arguments)
 {
-    if (!environment.severity)
-        raiseWithText(code, CDBformatPLErr(&environment, code, arguments));
-}
-
-void raiseErrorAbout(ErrorCode code, const std::string& name)
-{
-    VALUE text;
-    if (!environment.severity && newString(&environment, &text, messageText(code.number) + " (" + name + ")"))
-        raiseWithText(code, text);
+    if (environment.severity)
+        return;
+    const VALUE text = CDBformatPLErr(&environment, code, arguments);
+    raiseError(SeverityNumber, code);
+    if (environment.severity)
+        VALUEcopy(&environment, &environment.text, globalFrame, text);
 }
 
 void raiseMathError(MathFaultKind kind, const char* function, double first, double second)

@@ -37,9 +37,6 @@ void settleError();
 bool isMediaError(uint16_t code);
 ErrorOutcome outcomeOf(const ErrorSituation& error);
 
-// With a message that takes no argument, and behind it the name of what it is about.
-void raiseErrorAbout(ErrorCode code, const std::string& name);
-
 // An error that is a fault of mathematics in a function, by its name.
 enum class MathFaultKind { Domain = 1, Singularity, Overflow, Underflow, TotalLoss, PartialLoss };
 void raiseMathError(MathFaultKind kind, const char* function, double first, double second);

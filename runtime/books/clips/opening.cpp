@@ -10,7 +10,7 @@
 #include "pcode/property.h"
 #include "platform/draw.h"
 #include "platform/input.h"
-#include "runtime/machine/errors.h"
+#include "runtime/machine/plainvalues.h"
 #include "runtime/shared/environment.h"
 #include "runtime/viewers/needs.h"
 
@@ -70,9 +70,8 @@ Result<MPMEDIA> openDefined(const RESREF& clip, EngineErrors errors)
 {
     TRY_SET(const ClipDefinition definition, ClipDefinition::load(clip));
     const Result<MPMEDIA> media = openSource(definition, errors);
-    // Of a page's many clips the message alone doesn't tell which it was.
     if (errors == EngineErrors::Raised && media.status() == Status::MediaNotFound)
-        return raiseErrorAbout(Status::MediaNotFound, definition.source), Status::Failed;
+        return raiseError(SeverityValue, Status::MediaNotFound, textValue(definition.source)), Status::Failed;
     return media;
 }
 
