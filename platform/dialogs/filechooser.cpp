@@ -18,6 +18,7 @@
 
 #include <QGuiApplication>
 #include <QHeaderView>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QScreen>
@@ -138,9 +139,17 @@ void FileChooser::refuse()
 
 bool FileChooser::eventFilter(QObject* receiver, QEvent* event)
 {
-    isReturnHeld_ = isReturnHeld_ && holdsReturn();
+    // Its presses may come when it is up already.
+    if (isReturnHeld_ && !holdsReturn()) {
+        isReturnHeld_ = false;
+        returnUp_ = desktopNow();
+    }
+    const auto isOfHeldReturn = [&] {
+        const auto when = uint32_t(static_cast<const QKeyEvent&>(*event).timestamp());
+        return isReturnHeld_ || (returnUp_ && int32_t(when - *returnUp_) < 0);
+    };
     const bool isIgnored = (isBusy_ && (event->isInputEvent() || event->type() == QEvent::Close))
-        || (isReturnHeld_ && event->type() == QEvent::KeyPress);
+        || (event->type() == QEvent::KeyPress && isOfHeldReturn());
     return (receiver == windowHandle() && isIgnored) || QFileDialog::eventFilter(receiver, event);
 }
 
@@ -180,6 +189,7 @@ bool FileChooser::run(const std::function<bool(const QStringList& files)>& takes
             EnableWindow(disabled, true);
         hide();
         releaseKeys();
+        keyChanged(VK_RETURN, holdsReturn());
         noteAnswer();
         PostMessage(owner_, WM_NULL, 0, 0);  // a loop may look only after a message whether something has changed
     });

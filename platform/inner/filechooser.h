@@ -7,6 +7,7 @@
 
 #include <deque>
 #include <functional>
+#include <optional>
 
 namespace platform {
 
@@ -41,6 +42,7 @@ private:
     bool isTaken_ = false, isLeft_ = false;
     bool isBusy_ = false;
     bool isReturnHeld_ = false;  // since it answered the dialog before
+    std::optional<uint32_t> returnUp_;
 };
 
 // Property of one: the dialog with the controls of its caller.

@@ -178,8 +178,8 @@ void RouteKeyMessage(const InputEvent& event, VIEWER& viewer)
     SendTrackedMessage(toPage ? noValue : ViewerFocusVALUE(viewer), message,
                        {makeValue(KindInteger, LOWORD(event.wParam)), keyIsDown(VK_SHIFT), keyIsDown(VK_CONTROL)},
                        viewer);
-    // In a field whose script has gone on to a button it was for the field.
-    isReturnFree &= object() == objectBefore;
+    // In a field whose script has gone on to a button it was for the field; held, for the dialog before.
+    isReturnFree &= object() == objectBefore && !(event.lParam & wasDown);
     // A script that has turned or scrolled the page has chosen what the reader sees.
     if (!viewer.closed && (isTyped || object() != objectBefore) && shown() == shownBefore)
         ScrollToFocus(viewer);
