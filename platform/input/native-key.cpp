@@ -130,16 +130,21 @@ void postKey(HWND top, const QKeyEvent& event)
 
 void postComposed(HWND top, const QString& text)
 {
-    if (text.size() != 1) {
+    const KeyOfDesktop pressed = lastKeyOfDesktop();
+    const auto event = [&](QEvent::Type type) {
+        const int letter = text.normalized(QString::NormalizationForm_D).at(0).toUpper().unicode();
+        return QKeyEvent(type, letter, Qt::NoModifier, pressed.code, 0, pressed.modifiers, text);
+    };
+    // Space, Return and digits choose what an input method proposes, and aren't typed themselves.
+    const uint32_t key = virtualKeyOf(event(QEvent::KeyPress));
+    if (text.size() != 1 || key < 'A' || key > 'Z') {
         for (const char c : InCodePage(text.toStdU16String()))
             PostInput({.top = top, .message = WM_CHAR, .characters = std::string(1, c), .screen = {}});
         return;
     }
     // As of any other letter, programs hear of its key. That is let go at once, for not every text comes of one.
-    const KeyOfDesktop pressed = lastKeyOfDesktop();
-    const int letter = text.normalized(QString::NormalizationForm_D).at(0).toUpper().unicode();
-    for (const QEvent::Type type : {QEvent::KeyPress, QEvent::KeyRelease})
-        postKey(top, QKeyEvent(type, letter, Qt::NoModifier, pressed.code, 0, pressed.modifiers, text));
+    postKey(top, event(QEvent::KeyPress));
+    postKey(top, event(QEvent::KeyRelease));
 }
 
 }
