@@ -145,8 +145,9 @@ bool FileChooser::eventFilter(QObject* receiver, QEvent* event)
         returnUp_ = desktopNow();
     }
     const auto isOfHeldReturn = [&] {
-        const auto when = uint32_t(static_cast<const QKeyEvent&>(*event).timestamp());
-        return isReturnHeld_ || (returnUp_ && int32_t(when - *returnUp_) < 0);
+        const auto& pressed = static_cast<const QKeyEvent&>(*event);
+        return pressed.key() == Qt::Key_Return
+            && (isReturnHeld_ || (returnUp_ && int32_t(uint32_t(pressed.timestamp()) - *returnUp_) < 0));
     };
     const bool isIgnored = (isBusy_ && (event->isInputEvent() || event->type() == QEvent::Close))
         || (event->type() == QEvent::KeyPress && isOfHeldReturn());
@@ -182,6 +183,7 @@ bool FileChooser::run(const std::function<bool(const QStringList& files)>& takes
         releaseAllKeys();
         for (uint8_t& key : queueOfThread().keys)
             key &= keyToggled;
+        keyChanged(VK_RETURN, holdsReturn());  // held, it answers no dialog that comes next
     };
     const AtExit leave([&] {
         // It takes the dialog's place.
@@ -189,7 +191,6 @@ bool FileChooser::run(const std::function<bool(const QStringList& files)>& takes
             EnableWindow(disabled, true);
         hide();
         releaseKeys();
-        keyChanged(VK_RETURN, holdsReturn());
         noteAnswer();
         PostMessage(owner_, WM_NULL, 0, 0);  // a loop may look only after a message whether something has changed
     });
@@ -198,7 +199,7 @@ bool FileChooser::run(const std::function<bool(const QStringList& files)>& takes
     setWindowFlag(Qt::WindowStaysOnTopHint, std::ranges::any_of(natives(), [](const Native* n) {
                       return n->isVisible() && n->flags() & Qt::WindowStaysOnTopHint;
                   }));
-    isReturnHeld_ = holdsReturn();
+    isReturnHeld_ = keyIsDown(VK_RETURN);
     comeUp();
     windowHandle()->installEventFilter(this);
     // Who clicks on a window that waits for the dialog goes on in that.
@@ -215,6 +216,7 @@ bool FileChooser::run(const std::function<bool(const QStringList& files)>& takes
         acts_.pop_front();
         {
             const Replaced busy(isBusy_, true);
+            releaseKeys();
             act();
         }
         if (!isTaken_ && !isLeft_ && !isActiveWindow())
