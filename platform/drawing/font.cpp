@@ -46,8 +46,6 @@ constexpr struct {
 
 constexpr int defaultHeight = -16;  // 12 points
 
-constexpr int designSize = 2048;
-
 // What decides how a font looks. Without a height it names a design.
 struct Key {
     char face[32];

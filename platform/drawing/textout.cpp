@@ -60,6 +60,7 @@ bool isLeft(LateWorkLimit& limit) { return limit.isOver() && IsBreakAsked(); }
 // widths, between its rounded ends.
 std::vector<double> placesOf(const Typeface& face, std::string_view text, const std::vector<int>& advances, bool isFine)
 {
+    constexpr double mostRounded = 0.25;
     std::vector<double> places;
     int at = 0;
     for (const int advance : advances)
@@ -71,6 +72,8 @@ std::vector<double> placesOf(const Typeface& face, std::string_view text, const 
         for (size_t i = from; i < end; i++)
             own += face.design.widths[uint8_t(text[i])];
         const double stretch = (places[end] - places[from]) / std::max(own, 1.0);
+        if (std::abs(stretch * designSize / face.size - 1) > mostRounded)
+            continue;  // a picture has spaced them
         for (size_t i = from + 1; i < end; i++)
             places[i] = places[i - 1] + face.design.widths[uint8_t(text[i - 1])] * stretch;
     }

@@ -19,7 +19,9 @@ struct FontShape {
 // Smooth letters are grey at their edges, sharp ones have two colours.
 enum class Look { Smooth, Sharp };
 
-// What a face looks like at any size, in units of 2,048 to its height.
+constexpr int designSize = 2048;
+
+// What a face looks like at any size, in units of which its height has so many.
 struct Design {
     std::string name;  // that GetTextFace answers
     QString family;
