@@ -49,51 +49,10 @@ bool repaintsAfter(Property property, ARG second)
 
 bool repaintsAfter(StoreMessage message)
 {
-    using enum StoreMessage;
     constexpr StoreMessage unseen[] = {
-        CountMembers,
-        FindMember,
-        HitResizeHandle,
-        PageNumber,
-        GetMemberPosition,
-        HitVertexHandle,
-        ReservedObjectQuery,
-        FieldPrintLayout,
-        FieldPrintEnd,
-        FieldPrintDraw,
-        FindMemberId,
-        HitTest,
-        SearchField,
-        FieldInsertItem,
-        SetDateText,
-        SetTimeText,
-        SetPageNumberText,
-        FreeTextUndo,
-        CountRecordFields,
-        GetRecordFieldId,
-        EnumObjects,
-        LayerListClass,
-        SearchPage,
-        GetIconHandle,
-        SetBoundsFromList,
-        IsMnemonic,
-        GetWindowSettings,
-        GetSizeLimits,
-        DropScriptSource,
-        EnumPages,
-        EnumPagesOfBackground,
-        EnumBackgrounds,
-        EnumResources,
-        EnumClips,
-        ListMembers,
-        ReservedBookQuery,
-        HasMethod,
-        CallMethod,
-        HasIndexedProperty,
-        SetIndexedProperty,
-        GetIndexedProperty,
-        LoadControlPicture,
-        GetDispatchObject,
+#define MESSAGE(number, name)
+#define UNSEEN(number, name) StoreMessage::name,
+#include "base/tables/storemessages.def"
     };
     return !isAmong(message, unseen);
 }
