@@ -37,9 +37,6 @@ constexpr int instanceStays = 4030;
 // The user has decided about the main book; viewers that close with it don't ask again.
 bool mainBookSettled = false;
 
-// What the user has said about the book of a viewer that is about to close.
-std::pair<const VIEWER*, SaveAnswer> answered;
-
 // False: the user has cancelled, or a book that he wants saved could not be.
 bool settleBooks(MultiSave which)
 {
@@ -122,10 +119,8 @@ bool isSettledWithMainBook(const VIEWER& viewer) { return mainBookSettled && vie
 // A viewer whose window is being destroyed goes whatever anybody says.
 CloseOutcome closeOtherBook(VIEWER& viewer, TellWindow tell)
 {
-    const auto [asked, said] = std::exchange(answered, {});
-    SaveAnswer answer = asked == &viewer && said == SaveAnswer::Discard ? said
-        : isSettledWithMainBook(viewer)                                 ? SaveAnswer::Discard
-                                                                        : settleChanges(viewer);
+    SaveAnswer answer =
+        viewer.changesGivenUp || isSettledWithMainBook(viewer) ? SaveAnswer::Discard : settleChanges(viewer);
     const GivenUp untilClosed(answer == SaveAnswer::Discard && !isSettledWithMainBook(viewer) ? viewer.bookRef
                                                                                               : noValue);
     const bool wasGivenUp = saveAnswerIn(fileStatusOf(viewer)) == SaveAnswer::Discard;
@@ -241,8 +236,9 @@ bool closeAll()
 
 bool mayCloseViewer(VIEWER& viewer)
 {
-    answered = {&viewer, isSettledWithMainBook(viewer) ? SaveAnswer::Unchanged : settleChanges(viewer)};
-    return answered.second != SaveAnswer::Cancel;
+    const SaveAnswer answer = isSettledWithMainBook(viewer) ? SaveAnswer::Unchanged : settleChanges(viewer);
+    viewer.changesGivenUp = answer == SaveAnswer::Discard;
+    return answer != SaveAnswer::Cancel;
 }
 
 CloseOutcome ViewerCloseBook(VIEWER& viewer, TellWindow tell)

@@ -153,7 +153,8 @@ struct VIEWER {
     bool windowOpened = false;  // OpenWindow was sent; scripts hear of moves and sizes
     bool opening = false;       // its book hears of it, and no page has been entered yet
     bool bookEntered = false;
-    bool wasShown = false;  // the frame's geometry can be applied at once
+    bool wasShown = false;        // the frame's geometry can be applied at once
+    bool changesGivenUp = false;  // the user has said "No" to them: they go with the window
     bool closing = false;
     bool closed = false;
 
