@@ -270,8 +270,8 @@ RawToken Scanner::word(const char* from, const char* to)
         found = {RawToken::Function, known.function, span};
     } else if (known.command >= 0) {
         found = {RawToken::Command, known.command, span};
-    } else if (const int number = objects_.objectClass(name);
-               number >= 0 && (!lookAhead || canTake(token::ObjectClass))) {
+    } else if (const int number = !lookAhead || canTake(token::ObjectClass) ? objects_.objectClass(name) : -1;
+               number >= 0) {
         found = {RawToken::ObjectClass, number, span};
     }
 
@@ -288,7 +288,7 @@ RawToken Scanner::word(const char* from, const char* to)
 // object: "rate of clock ...".
 int Scanner::propertyOfTarget(std::string_view name, const char* behind)
 {
-    if (!canTake(token::PropertyName) || objects_.objectClass(name) >= 0)
+    if (!canTake(token::PropertyName))
         return -1;
     const char* const of = skipBlanks(behind);
     const char* const ofEnd = nameEnd(of);
@@ -296,8 +296,9 @@ int Scanner::propertyOfTarget(std::string_view name, const char* behind)
         return -1;
     const char* const word = skipBlanks(ofEnd);
     const char* const wordEnd = nameEnd(word);
+    // What the text tells comes first: each look-up asks the book.
     const int objectClass = wordEnd == word ? -1 : objects_.objectClass({word, size_t(wordEnd - word)});
-    if (objectClass < 0)
+    if (objectClass < 0 || objects_.objectClass(name) >= 0)
         return -1;
     const int property = objects_.property(objectClass, name);
     if (property >= 0x9000 && property <= 0x9FFF)

@@ -109,7 +109,7 @@ Sign findSign(std::string_view text)
 {
     Sign longest;
     for (const SignRow& sign : signs) {
-        if (text.starts_with(sign.text) && sign.text.size() > longest.length)
+        if (text.starts_with(sign.text.front()) && text.starts_with(sign.text) && sign.text.size() > longest.length)
             longest = {sign.token, sign.text.size()};
     }
     return longest;

@@ -6,6 +6,7 @@
 #include "base/model/blocks.h"
 #include "base/model/properties.h"
 #include "common/guards.h"
+#include "platform/letters.h"
 #include "platform/text.h"
 #include "util/names.h"
 
@@ -133,7 +134,13 @@ Stored<uint16_t>* findSourceName(const CLASSTABLE& table, const char* name)
 
 }
 
-bool isSameName(const char* a, const char* b) { return SymCompare(a ? a : "", 0, b ? b : "", 0) != 0; }
+bool isSameName(const char* a, const char* b)
+{
+    a = a ? a : "";
+    b = b ? b : "";
+    // Most differ here, and a compiler asks for each name in a script.
+    return IsSameLetter(*a, *b) && SymCompare(a, 0, b, 0) != 0;
+}
 
 Result<CLASSENTRY*> makeEntry(CLASSTABLE& table, const CLASSINFO& info, const CLASSDESC& desc)
 {
