@@ -357,9 +357,11 @@ Result<uint32_t> keepOld(const ObjFileStream& book, BookLocatorReader& reader, u
     ranges = tidy(std::move(ranges), bookBytes);
     header.ranges = uint32_t(ranges.size());
 
-    forgetOld(book);
+    const auto places = placesFor(book.path);
+    for (const Place& place : places)
+        removeOld(place.path, book.file);
     Status reason = Status::WriteFailed;
-    for (const auto& [path, marks] : placesFor(book.path)) {
+    for (const auto& [path, marks] : places) {
         const auto done = write(path, book.file, reader, header, ranges);
         if (done)
             return marks;
@@ -392,10 +394,11 @@ Result<void> writeHeader(BookLocatorReader& book, HANDLE file, uint32_t base, co
     return FlushFileBuffers(file) ? Status::Ok : Status::WriteFailed;
 }
 
-void forgetOld(const ObjFileStream& book)
+void forgetOld(const ObjFileStream& book, uint32_t marks)
 {
     for (const Place& place : placesFor(book.path))
-        removeOld(place.path, book.file);
+        if (place.marks == marks)
+            removeOld(place.path, book.file);
 }
 
 Result<bool> undoBrokenSave(const std::string& book, ObjFileStream* open)

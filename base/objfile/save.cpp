@@ -101,7 +101,7 @@ public:
             return done;
         }
         changes_.keep();
-        forgetOld(book_);
+        forgetOld(book_, marks_);
         finish();
         clearGone();
         return {};

@@ -208,7 +208,14 @@ std::string findPath(const FullPath& full)
         return path;
 
     std::string path = *root;
-    for (size_t start = 1; start <= rest.size();) {
+    size_t start = 1;
+    // Most names that are missing so far belong into a folder that exists just as it is written.
+    const size_t name = rest.rfind('/');
+    if (const std::string folder = rest.substr(0, name); !mayHaveMark(folder) && exists(path + folder)) {
+        path += folder;
+        start = name + 1;
+    }
+    while (start <= rest.size()) {
         const size_t end = std::min(rest.find('/', start), rest.size());
         const std::string part = rest.substr(start, end - start);
         const bool last = end == rest.size();

@@ -30,8 +30,8 @@ Result<uint32_t> keepOld(const ObjFileStream& book, BookLocatorReader& reader, u
 StoredHeader withMarks(StoredHeader header, uint32_t marks, const StoredHeader& after);
 // It is on the disk when this answers.
 Result<void> writeHeader(BookLocatorReader& book, HANDLE file, uint32_t base, const StoredHeader& header);
-// The save is complete.
-void forgetOld(const ObjFileStream& book);
+// The save that had these marks is complete.
+void forgetOld(const ObjFileStream& book, uint32_t marks);
 // Puts back what a save has left half done; nothing when there is no such save. While
 // one goes on at another machine this waits for its end, some seconds at most, and then
 // answers OpenFailed. A book that this process has open is changed through its stream,
