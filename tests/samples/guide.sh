@@ -127,8 +127,9 @@ cmp "$work/sample.jpg" "$here/../../docs/sample.jpg"
 # What a reader writes into the book that he has open isn't lost.
 QT_QPA_PLATFORM=offscreen "$programs/vlshellr" "$work/kept.vlk" & reader=$!
 until [[ $(readlink /proc/$reader/fd/*) == *kept.vlk* ]]; do sleep 0.1; done
-said=$(timeout 60 "$programs/makebook" "$work/kept.vlk" "$work/kept.txt" 2>&1) && exit 1
+said=$(timeout 60 "$programs/makebook" "$work/kept.vlk" "$work/kept.txt" 2>&1) && made=yes || made=no
 kill $reader
+[[ $made == no ]]
 [[ $said == *"Close it there first."* ]]
 
 # Who has no room for books hears of it.
