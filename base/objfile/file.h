@@ -40,6 +40,7 @@ struct ObjFileRecord {
     bool isLarge = false;       // so that they must be counted; known once there are any
     bool isBackedUp = false;    // as it is now
     uint64_t bytesRead = 0;     // of the segments whose length had to be found out
+    uint64_t bytesThere = 0;    // to be read, when it was asked last
 
     // What lies before cachedEnd is read from another file, cacheShift further on.
     std::unique_ptr<ObjFileStream> cache;  // null: the temporary file

@@ -98,10 +98,13 @@ enum class Copy { Newest, Saved };
 // them more than memory does.
 Result<void> countRead(ObjFileRecord& file, uint32_t bytes)
 {
-    TRY_SET(const uint64_t there, bytesOfBook(file.number));
-    if (file.bytesRead + bytes > there)
+    const uint64_t read = file.bytesRead + bytes;
+    if (read > file.bytesThere) {
+        TRY_SET(file.bytesThere, bytesOfBook(file.number));
+    }
+    if (read > file.bytesThere)
         return Status::Damaged;
-    file.bytesRead += bytes;
+    file.bytesRead = read;
     return {};
 }
 
