@@ -6,8 +6,8 @@
 namespace base {
 
 enum class StoreMessage : uint16_t {
-#define MESSAGE(number, name) name = number,
-#define UNSEEN MESSAGE
+#define STOREMESSAGE(number, name) name = number,
+#define UNSEENMESSAGE STOREMESSAGE
 #include "base/tables/storemessages.def"
 };
 

@@ -50,8 +50,8 @@ bool repaintsAfter(Property property, ARG second)
 bool repaintsAfter(StoreMessage message)
 {
     constexpr StoreMessage unseen[] = {
-#define MESSAGE(number, name)
-#define UNSEEN(number, name) StoreMessage::name,
+#define STOREMESSAGE(number, name)
+#define UNSEENMESSAGE(number, name) StoreMessage::name,
 #include "base/tables/storemessages.def"
     };
     return !isAmong(message, unseen);
