@@ -18,7 +18,6 @@ namespace runtime {
 namespace {
 
 constexpr size_t bufferBytes = 512, aheadBytes = 32768, longestText = 65534;
-constexpr uint8_t endMark = 26;  // Ctrl-Z
 
 bool fail(FileResult result)
 {
