@@ -14,6 +14,7 @@
 #include "platform/separators.h"
 
 #include <cstring>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -56,15 +57,13 @@ bool isSlow(const ObjFileStream& stream)
     return stream.flags & STREAM_ON_CDROM || (stream.driveFlags & remoteAndFixed) == remoteAndFixed;
 }
 
-// Such a book isn't opened for writing, not even for a moment: whoever came then would find it in use.
-bool isOnlyToBeRead(const char* path)
+std::optional<BookOpening> bookOpeningAt(const char* path)
 {
     const HANDLE file = CreateFile(path, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING);
     if (file == INVALID_HANDLE_VALUE)
-        return false;
+        return {};
     const AtExit close([&] { CloseHandle(file); });
-    const BookOpening opening = bookOpening(file);
-    return opening.readOnly || opening.parts.size != 0;
+    return bookOpening(file);
 }
 
 uint32_t serve(StreamRequest request, ObjFileStream* stream)
@@ -188,8 +187,12 @@ bool openStream(ObjFileStream& stream)
         return DeleteFile(stream.path);
     }
 
+    // One that is only to be read isn't opened for writing, not even for a moment: whoever came then would find it in use.
     // The store then asks again, to read only, and never begins a save that can't end.
-    if (stream.access & GENERIC_WRITE && stream.disposition == OPEN_EXISTING && isOnlyToBeRead(stream.path))
+    std::optional<BookOpening> opening;
+    if (stream.access & GENERIC_WRITE && stream.disposition == OPEN_EXISTING)
+        opening = bookOpeningAt(stream.path);
+    if (opening && (opening->readOnly || opening->parts.size != 0))
         return false;
     stream.file = CreateFile(stream.path, stream.access, stream.share, stream.disposition);
     if (stream.file == INVALID_HANDLE_VALUE && GetLastError() == ERROR_SHARING_VIOLATION)
@@ -199,7 +202,7 @@ bool openStream(ObjFileStream& stream)
     if (stream.file == INVALID_HANDLE_VALUE)
         return false;
 
-    const PartFormat parts = bookOpening(stream.file).parts;
+    const PartFormat parts = opening ? opening->parts : bookOpening(stream.file).parts;
     const bool inParts = parts.size != 0;
     if (inParts && !attachParts(stream, parts)) {
         closeStream(stream);
