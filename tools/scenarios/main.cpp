@@ -206,7 +206,6 @@ int runFiles(std::span<char*> arguments)
     std::erase_if(cases, [&](const Case& c) { return c.name.find(only) == c.name.npos; });
 
     setenv(startFolderVariable, fs::current_path().c_str(), 1);
-    setenv("ASAN_OPTIONS", "detect_leaks=0", 0);  // for the readers that cases start: libraries keep memory to the end
     useTestSurroundings();
     std::string folder = fs::temp_directory_path() / "vellumia-cases-XXXXXX";
     const int failed = mkdtemp(folder.data()) ? runCases(cases, jobs, folder) : int(cases.size());
