@@ -24,6 +24,7 @@ from sessionmanager import ANY_QUESTIONS, BOTH, NO_QUESTIONS, SessionManager
 
 programs = pathlib.Path(sys.argv[1]).resolve()
 os.environ["ASAN_OPTIONS"] = "detect_leaks=0"
+os.environ["DBUS_SESSION_BUS_ADDRESS"] = "disabled:"
 os.environ["no_proxy"] = "127.0.0.1"
 
 BOOK = """script of this book =
