@@ -157,7 +157,7 @@ void FileDialog::begin()
     const std::string proposed = request_.lpstrFile, inFolder = WithoutFileName(proposed);
     const QString folder = folderFor(inFolder.empty() ? request_.lpstrInitialDir : inFolder.c_str());
     // The copy of the sample lies among the program's own things, where nobody would look for what he has saved.
-    const bool isForBooks = folder != QString::fromStdString(FolderPath(Folder::Local) + "/Vellumia/sample")
+    const bool isForBooks = !folder.startsWith(QString::fromStdString(FolderPath(Folder::Local) + "/Vellumia/"))
         && TakesNewFiles(DrivePath(folder.toStdString()));
     chooser_.setDirectory(purpose_ == Purpose::Save && !isForBooks ? folderFor(OwnFolder().c_str()) : folder);
     if (const std::string name = proposed.substr(inFolder.size());
