@@ -132,6 +132,15 @@ kill $reader
 [[ $made == no ]]
 [[ $said == *"Close it there first."* ]]
 
+# Who ends makebook alone, as an editor does or a time limit, ends all of it.
+echo 'createFile "begun"; while true; x = 1; end' > "$work/endless.txt"
+mkdir "$work/running"
+TMPDIR=$work/running "$programs/makebook" "$work/endless.vlk" "$work/endless.txt" & maker=$!
+until [[ -e $work/begun ]]; do sleep 0.1; done
+reader=$(pgrep -P $maker)
+kill -KILL $maker
+while [[ $(ps -o stat= -p "$reader") == [^Z]* || $(ls "$work/running") ]]; do sleep 0.1; done
+
 # Who has no room for books hears of it.
 said=$(ulimit -f 4; timeout 60 "$programs/makebook" "$work/full.vlk" "$work/kept.txt" 2>&1) && exit 1
 [[ $said == *"Is the disk full?"* ]]

@@ -21,6 +21,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <thread>
 
 namespace fs = std::filesystem;
 
@@ -69,11 +70,25 @@ int runReader(HMODULE program, const char*, int show)
     return runStartProgram(readerProgram, program, ('"' + DrivePath(newBook) + '"').c_str(), show);
 }
 
+// A script without end would go on for ever when an editor, or a time limit, has ended the program alone.
+void endWithProgram(pid_t program)
+{
+    std::thread([program] {
+        while (getppid() == program)
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        std::error_code ignored;
+        fs::remove_all(fs::path(newBook).parent_path(), ignored);
+        _exit(EXIT_FAILURE);
+    }).detach();
+}
+
 // The store starts once in a process, and so do the settings. The work gets the file as its command line.
 bool inOwnProcess(int (*work)(HMODULE, const char*, int), char** argv, const std::string& file = "")
 {
+    const pid_t program = getpid();
     const pid_t process = fork();
     if (process == 0) {
+        endWithProgram(program);
         char* arguments[] = {argv[0], const_cast<char*>(file.c_str()), nullptr};
         std::exit(PlatformRun(file.empty() ? 1 : 2, arguments, work));
     }
