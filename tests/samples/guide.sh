@@ -86,6 +86,10 @@ refused 'h = “a -- b”; i = 5; put 3 into item 2 of g\nrequest i & g' "2: Thi
 refused 'caption of this book = "K\xf6ln"' "1: This is not UTF-8."
 refused 'caption of this book = "a"\ncaption of this book = "Łódź"' "2: Code page 1252"
 
+# A text may come through a pipe. Files lie in the current folder then.
+(cd "$work" && "$programs/makebook" piped.vlk <(echo 'importGraphic "red.bmp"; name of this page = "from a pipe"'))
+grep -q "from a pipe" "$work/piped.vlk"
+
 # What another book may have is no mistake.
 printf 'script of this page =\n| to handle a\n|   sysBooks = "hello.vlk"\n|   send note tax(5)\n| end\n' > "$work/uses.txt"
 [[ -z $("$programs/makebook" "$work/uses.vlk" "$work/uses.txt" 2>&1) ]]

@@ -45,9 +45,20 @@ namespace fs = std::filesystem;
 
 namespace {
 
-std::vector<fs::path> texts;
-fs::path file;    // under way
-size_t line = 0;  // in it, from 1: where the statement under way begins
+struct Text {
+    fs::path path;
+    fs::path folder;                 // from which names of files count
+    std::vector<std::string> lines;  // read once: what comes through a pipe isn't there a second time
+
+    explicit Text(const char* name) : path(fs::absolute(name))
+    {
+        const bool isPipe = path.string().starts_with("/dev/") || path.string().starts_with("/proc/");
+        folder = isPipe ? fs::current_path() : path.parent_path();
+    }
+};
+std::vector<Text> texts;
+fs::path file, folder;  // under way
+size_t line = 0;        // in it, from 1: where the statement under way begins
 
 // Once: what is compiled again would be warned of again.
 void tell(size_t where, const std::string& what)
@@ -296,7 +307,7 @@ Source scriptIn(const fs::path& path)
     for (const std::string& name : quotedIn(statement).lines) {
         if (!fs::path(name).has_extension())
             continue;
-        if (!fs::exists(file.parent_path() / name))
+        if (!fs::exists(folder / name))
             fail(line, '\'' + name + "' isn't there. Names of files count from the folder of this text.");
         fail(line,
              '\'' + name
@@ -383,7 +394,7 @@ void run(const Source& statement, const std::vector<Source>& quoted)
                     mistake && !(isPart && mistake->isAtEnd))
                     fail(mistake->line, mistake->text);
             // Perhaps a shared script that the statement imports.
-            const fs::path path = file.parent_path() / text;
+            const fs::path path = folder / text;
             const Source script = scriptIn(path);
             if (const auto mistake = script.lines.empty() ? std::nullopt : mistakeIn(script, asHandlers)) {
                 file = path;
@@ -457,9 +468,7 @@ Listing listAll()
 {
     static const std::regex import(R"(^\s*import\s+sharedScript\s+resource\s+"([^"]+)\")", std::regex::icase);
     Listing all;
-    for (const fs::path& path : texts) {
-        file = path;
-        const std::vector<std::string> lines = linesOf(path);
+    for (const auto& [path, folder, lines] : texts) {
         for (size_t at = 0; at < lines.size();) {
             const size_t begin = all.lines.size();
             bool isScript = !behindBar(lines[at]);
@@ -473,7 +482,7 @@ Listing listAll()
         for (const std::string& line : lines) {
             const std::string text = withStraightQuotes(line);
             for (const std::smatch& name : matches(text, import)) {
-                const fs::path shared = path.parent_path() / name[1].str();
+                const fs::path shared = folder / name[1].str();
                 const Source script = scriptIn(shared);
                 for (size_t at = 0; at < script.lines.size(); at++)
                     all.add(script.lines[at], shared, at + 1);
@@ -550,11 +559,12 @@ void checkExample(const std::string& expression, const std::string& expected)
 
 // A statement is as many lines as it takes to compile. Lines that begin with a bar are a text, which stands at the end
 // of the line before them.
-void runText(const fs::path& path)
+void runText(const Text& text)
 {
-    file = path;
-    const std::vector<std::string> lines = linesOf(path);
-    SetCurrentDirectory(DrivePath(path.parent_path().string()));
+    const std::vector<std::string>& lines = text.lines;
+    file = text.path;
+    folder = text.folder;
+    SetCurrentDirectory(DrivePath(folder.string()));
 
     Source statement;
     std::vector<Source> quoted;
@@ -625,6 +635,10 @@ void fillBook()
                  "This opens a dialog, and nobody is there to answer it" + toUtf8(textOf(GetActiveWindow()))
                      + runningHandlers());
     });
+    for (Text& text : texts) {
+        file = text.path;
+        text.lines = linesOf(file);
+    }
     warnOfNames();
     std::ranges::for_each(texts, runText);
 }
@@ -672,7 +686,7 @@ int main(int argc, char** argv)
         return EXIT_FAILURE;
     }
     for (int i = 2; i < argc; i++)
-        texts.push_back(fs::absolute(argv[i]));
+        texts.emplace_back(argv[i]);
     std::signal(SIGINT, [](int) {});  // is for the reader; what it leaves behind is cleared away here
     if (runInNewBook(argv, fillBook, argv[1], pageOfUser()))
         return EXIT_SUCCESS;
