@@ -61,6 +61,8 @@ refused 'importGraphic "gone.jpg"' "1: 'gone.jpg' isn't there."
 refused 'importGraphic "bad.txt"' "1: 'bad.txt' is no picture that a book takes"
 refused 'script of this page =\n| to handle a\n| end\nscript of this page =\n| to handle b\n| end\nto handle c\nend\nrequest 1' \
     $'4: warning: this takes away the script of bad.txt:2. An object has only one.\n'"$work/bad.txt:9: This opens"
+library=$(awk '/libc\.so/ { print $6; exit }' /proc/self/maps)
+refused "linkDLL \"$library\"\n  int abort()\nend\nget abort()" "4: This has crashed (Aborted)."
 # Books that aren't there have handlers, too.
 others='sysBooks = "other.vlk"\nscript of this page =\n| to handle a\n'
 refused 'script of this page =\n| to handle buttonClik\n| end\nrequest 1' "2: warning: 'buttonClik' stands nowhere else. Is it 'buttonClick'?"

@@ -623,8 +623,30 @@ std::string textOf(HWND dialog)
     return isBlank(text) ? "." : ": " + text;
 }
 
+// A function of a library that a text has linked may crash. The stack may be what has run out, and nothing that allocates
+// can be called.
+void tellOfCrashes()
+{
+    static std::byte ownStack[1 << 16];
+    const stack_t stack{.ss_sp = ownStack, .ss_flags = 0, .ss_size = sizeof ownStack};
+    sigaltstack(&stack, nullptr);
+    for (const int signal : {SIGSEGV, SIGBUS, SIGABRT, SIGFPE, SIGILL}) {
+        struct sigaction action;
+        sigaction(signal, nullptr, &action);
+        if (action.sa_handler != SIG_DFL)
+            continue;  // a sanitizer tells more
+        action.sa_flags = SA_ONSTACK;
+        action.sa_handler = [](int number) {
+            dprintf(STDERR_FILENO, "%s:%zu: This has crashed (%s).\n", file.c_str(), line, sigdescr_np(number));
+            _exit(EXIT_FAILURE);
+        };
+        sigaction(signal, &action, nullptr);
+    }
+}
+
 void fillBook()
 {
+    tellOfCrashes();
     TestAnswer([](const TestQuestion& question) -> std::optional<int> {
         fail(line, (isStopped ? stoppedText : toUtf8(question.text)) + runningHandlers());
     });
