@@ -172,7 +172,7 @@ Status typeChar(CurrentText& text, std::string_view character)
         return Status::TextTooLong;
 
     if (bytes.ends_with('\n'))
-        undoEndParagraph();
+        undoEndParagraph(text);
     TRY(undoSnapshot(text, TextStep::Typing));
     TRY(edit(text, selected, bytes, format));
     forgetPendingFormat(text);

@@ -27,8 +27,8 @@ Status undoSnapshot(const StoredText& text, TextStep step);
 Result<int> undoOnceDone(const StoredText& text, TextStep step, const std::function<Result<int>()>& change);
 void wwUndoEndGroup();
 // There is one step of undo, and one more letter after it makes that final: it must not cost the user pages. But one
-// that began by typing over words goes on, for these come back only by it.
-void undoEndParagraph();
+// that has taken words away goes on, over a pause too, for these come back only by it.
+void undoEndParagraph(const StoredText& text);
 // The answers to PlayTextUndo and FreeTextUndo.
 Status undoRestore(CurrentText& text, UNDOENTRY& entry);
 void wwUndoFree(UNDOENTRY& entry);

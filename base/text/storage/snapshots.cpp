@@ -55,13 +55,33 @@ SnapshotStep* lastStep(THREADREC& thread)
     return entries.empty() ? nullptr : dynamic_cast<SnapshotStep*>(entries.back().data.get());
 }
 
+// Words that were typed over or deleted in this step come back only by it. A slip that was put right is none.
+bool hasTakenWords(const SnapshotStep& step, const StoredText& text)
+{
+    constexpr size_t lettersOfSlip = 3;
+    SnapshotHead before;
+    std::memcpy(&before, step.snapshot.data(), sizeof before);
+    if (before.anchor != before.caret)
+        return true;
+    const std::string_view now = text.text(),
+                           old(reinterpret_cast<const char*>(step.snapshot.data()) + sizeof before, before.length);
+    const size_t shorter = std::min(old.size(), now.size());
+    size_t start = 0, end = 0;
+    while (start < shorter && old[start] == now[start])
+        start++;
+    while (start + end < shorter && old[old.size() - 1 - end] == now[now.size() - 1 - end])
+        end++;
+    return old.size() - start - end > lettersOfSlip;
+}
+
 // Who takes back what he has typed means some words, not an hour's work.
 bool joinsLastStep(const StoredText& text, THREADREC& thread, TextStep step)
 {
     constexpr uint32_t pauseMilliseconds = 2000;
     const SnapshotStep* const last = lastStep(thread);
-    return last && last->typedAt && GetTickCount() - *last->typedAt < pauseMilliseconds && !thread.undo.groupIsNew
-        && step == TextStep::Typing && thread.undo.entries.back().id == text.field().id;
+    return last && last->typedAt && !thread.undo.groupIsNew && step == TextStep::Typing
+        && thread.undo.entries.back().id == text.field().id
+        && (GetTickCount() - *last->typedAt < pauseMilliseconds || hasTakenWords(*last, text));
 }
 
 // The client hears of the entry before it has its snapshot, and may do away with it.
@@ -142,7 +162,8 @@ Status undoSnapshot(const StoredText& text, TextStep step)
         TRY_SET(TextSnapshot snapshot, writeSnapshot(text));
         TRY(recordStep(text, *thread, UndoType(step), std::move(snapshot), UndoRecordChange));
     }
-    if (SnapshotStep* const last = lastStep(*thread); last && step == TextStep::Typing)
+    // Whoever presses Delete writes something else in that place, as after Backspace.
+    if (SnapshotStep* const last = lastStep(*thread); last && (step == TextStep::Typing || step == TextStep::Clear))
         last->typedAt = GetTickCount();
     return Status::Ok;
 }
@@ -168,15 +189,10 @@ void wwUndoEndGroup()
         last->typedAt.reset();
 }
 
-void undoEndParagraph()
+void undoEndParagraph(const StoredText& text)
 {
     THREADREC* const thread = storeContext.notingThread();
-    const SnapshotStep* const last = thread ? lastStep(*thread) : nullptr;
-    if (!last)
-        return;
-    SnapshotHead before;
-    std::memcpy(&before, last->snapshot.data(), sizeof before);
-    if (before.anchor == before.caret)
+    if (const SnapshotStep* const last = thread ? lastStep(*thread) : nullptr; last && !hasTakenWords(*last, text))
         wwUndoEndGroup();
 }
 
