@@ -63,25 +63,26 @@ Status listRecordFields(OP container, std::vector<NamedField>& fields)
     return Status::Ok;
 }
 
-// Which record field of the one background stands for which of the other: by their names when all
-// of the first are found that way, else by their order.
+// Which record field of the one background stands for which of the other: that of the same name, and for those without
+// one what is left then, in order.
 Result<std::map<uint32_t, uint32_t>> matchRecordFields(OP from, OP to)
 {
-    std::vector<NamedField> own, others;
+    std::vector<NamedField> own, free, unmatched;
     TRY(listRecordFields(from, own));
-    TRY(listRecordFields(to, others));
-    std::map<uint32_t, uint32_t> byName, byOrder;
-    std::vector<NamedField> free = others;
-    for (size_t i = 0; i < own.size(); i++) {
-        if (i < others.size())
-            byOrder[own[i].id] = others[i].id;
-        const auto namesake = std::ranges::find(free, own[i].name, &NamedField::name);
-        if (namesake != free.end() && !own[i].name.empty()) {
-            byName[own[i].id] = namesake->id;
+    TRY(listRecordFields(to, free));
+    std::map<uint32_t, uint32_t> newIds;
+    for (const NamedField& field : own) {
+        const auto namesake = std::ranges::find(free, field.name, &NamedField::name);
+        if (field.name.empty() || namesake == free.end()) {
+            unmatched.push_back(field);
+        } else {
+            newIds[field.id] = namesake->id;
             free.erase(namesake);
         }
     }
-    return byName.size() == own.size() ? byName : byOrder;
+    for (size_t i = 0; i < std::min(unmatched.size(), free.size()); i++)
+        newIds[unmatched[i].id] = free[i].id;
+    return newIds;
 }
 
 // A text that finds no record field goes when the page is first shown.

@@ -218,7 +218,7 @@ TEST_CASE("a large resource keeps its data when a compacting save gives huge dat
     CHECK((bytes() == before));
 }
 
-TEST_CASE("on another background, texts go to the record fields of the same names, or else in their order")
+TEST_CASE("on another background, texts go to the record fields of the same names, and the others in their order")
 {
     const auto addFields = [](EditedBook& book, std::vector<const char*> names) {
         must(ask(CdbViewBkgnd, book.instance));
@@ -234,7 +234,7 @@ TEST_CASE("on another background, texts go to the record fields of the same name
     const struct {
         std::vector<const char*> names;
         std::string texts;
-    } cases[] = {{{"x", "B", "a"}, ",B,A,"}, {{"b", "x", "y"}, "A,B,,"}, {{"b"}, "A,"}};
+    } cases[] = {{{"x", "B", "a"}, ",B,A,"}, {{"b", "x", "y"}, "B,A,,"}, {{"b"}, "B,"}};
     for (const auto& c : cases) {
         EditedBook into;
         addFields(into, c.names);
