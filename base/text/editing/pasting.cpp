@@ -8,6 +8,8 @@
 #include "base/model/streams.h"
 #include "base/store/screen.h"
 #include "base/text/inner/clippictures.h"
+#include "base/text/inner/formats.h"
+#include "base/text/inner/hotwords.h"
 #include "base/text/inner/inlinegraphics.h"
 #include "base/text/inner/richtext.h"
 #include "base/text/inner/snapshots.h"
@@ -35,12 +37,13 @@ std::string_view bytesOf(const LockedGlobal& block)
     return {reinterpret_cast<const char*>(block.bytes().data()), block.bytes().size()};
 }
 
-// Font and hotword are those of the character before.
+// The font is that of the character before.
 Result<int> insertPlainText(StoredText& text, TextRange range, std::string_view bytes)
 {
     bytes = bytes.substr(0, bytes.find('\0'));
     RunFormat format = range.from > 0 ? formatForRange(text, {range.from, range.from}) : RunFormat();
     format.color.reset();
+    format.hotword = hotwordInPlaceOf(text, range);
     TRY(replaceFormatted(text, range, bytes, format));
     return int(bytes.size());
 }

@@ -2,6 +2,7 @@
 //
 // What is typed next has the format of the character before the caret, unless a deletion or a
 // command has left another one pending. That lasts for one character: the next finds it in the text.
+// Behind a hotword it is no part of it, unless it mends its last word.
 
 #include "base/text/inner/editing.h"
 
@@ -12,6 +13,8 @@
 #include "base/text/inner/snapshots.h"
 #include "common/guards.h"
 #include "platform/input.h"
+#include "platform/letters.h"
+#include "platform/text.h"
 
 #include <algorithm>
 
@@ -34,6 +37,15 @@ void followCaret(CurrentText& text)
     text.placeCaret(line);
     text.setTopLine(text.topLineShowing(line));
     text.scrollToCaret(CurrentText::Clamp::ToLine);
+}
+
+// The letters that are typed next go on with it.
+void rememberHotword(StoredText& text, uint16_t hotword)
+{
+    if (!text.isFocusField())
+        return;
+    text.selection().hotword = hotword;
+    text.selection().hotwordCached = true;
 }
 
 // Breaks and damages only the lines that change.
@@ -81,26 +93,16 @@ bool checkFit(const TextLines& text, std::string_view character, TextRange repla
     return false;
 }
 
-// A selection that lies within a hotword is typed over inside it, unless it is all of it.
-uint16_t hotwordInPlaceOf(const StoredText& text, TextRange selected)
-{
-    if (rangeHotwordState(text, selected) == HotwordState::One) {
-        const uint16_t hotword = formatForRange(text, selected).hotword;
-        if (const Result<TextRange> whole = hotwordRange(text, hotword); whole && whole->length() > selected.length())
-            return hotword;
-    }
-    return selected.from > 0 ? formatForRange(text, {selected.from, selected.from}).hotword : 0;
-}
-
-RunFormat formatForTyping(const StoredText& text, TextRange selected)
+RunFormat formatForTyping(const StoredText& text, TextRange selected, std::string_view character)
 {
     RunFormat format = formatForRange(text, selected);
-    if (!selected.isEmpty()) {
-        format.hotword = hotwordInPlaceOf(text, selected);
+    format.hotword = hotwordInPlaceOf(text, selected);
+    if (!selected.isEmpty())
         return format;
-    }
     format.font = currentFont(text);
-    format.hotword = caretHotword(text);
+    const auto first = uint8_t(character.front());
+    if (text.selection().hotwordCached && (IsDBCSLeadByte(first) || CharacterOf(character.front()).flags))
+        format.hotword = caretHotword(text);
     if (text.selection().pendingColor || selected.from == 0)
         format.color = text.selection().pendingColor;
     return format;
@@ -111,13 +113,7 @@ Status deleteNext(CurrentText& text, TextRange range)
     if (range.isEmpty())
         return Status::Ok;
     TRY(undoSnapshot(text, TextStep::Typing));
-    const RunFormat format = formatForRange(text, range);
-    TRY(clearRange(text, range));
-    if (text.isFocusField()) {
-        text.selection().hotword = format.hotword;
-        text.selection().hotwordCached = true;
-    }
-    return Status::Ok;
+    return clearRange(text, range);
 }
 
 Status deleteSelection(CurrentText& text)
@@ -164,7 +160,7 @@ Status typeChar(CurrentText& text, std::string_view character)
             BookFontRelease(font);
     });
     const TextRange selected = replacedSelection(text);
-    const RunFormat format = formatForTyping(text, selected);
+    const RunFormat format = formatForTyping(text, selected, bytes);
     if (!checkFit(text, bytes, selected, format.font))
         return Status::Ok;
     // Before the step of undo, which would take the place of the last one.
@@ -176,6 +172,7 @@ Status typeChar(CurrentText& text, std::string_view character)
     TRY(undoSnapshot(text, TextStep::Typing));
     TRY(edit(text, selected, bytes, format));
     forgetPendingFormat(text);
+    rememberHotword(text, format.hotword);
     return Status::Ok;
 }
 
@@ -194,8 +191,10 @@ Status clearRange(CurrentText& text, TextRange range)
         return Status::EmptySelection;
     const RunFormat format = formatForRange(text, range);
     const FDESC font = text.getFontDesc(format.font);
+    const uint16_t hotword = hotwordInPlaceOf(text, range);
     TRY(edit(text, range, "", {}));
     forgetPendingFormat(text);
+    rememberHotword(text, hotword);
     if (text.isFocusField()) {
         // Parked, for the book may have lost the font with these characters.
         text.selection().parkedFont = font;

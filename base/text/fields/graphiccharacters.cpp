@@ -22,9 +22,11 @@ TextRange characterAt(const CurrentText& text, uint16_t position)
 
 }
 
-Status insertGraphicAt(StoredText& text, TextRange range, const RESREF& resource)
+Status insertGraphicAt(StoredText& text, TextRange range, const RESREF& resource, uint16_t hotword)
 {
     RunFormat format = formatForRange(text, range);
+    if (hotword)
+        format.hotword = hotword;
     char character = char(resource.id);
     if (resource.type != plainCharacter) {
         TRY_SET(format.graphic, wwNewInlineGraphic(text.holder(), resource));

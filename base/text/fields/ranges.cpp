@@ -4,6 +4,7 @@
 
 #include "base/text/inner/blocks.h"
 #include "base/text/inner/formats.h"
+#include "base/text/inner/hotwords.h"
 #include "base/text/selection.h"
 #include "base/value/chunks.h"
 #include "base/value/value.h"
@@ -70,6 +71,8 @@ RunFormat formatForRange(const StoredText& text, TextRange range)
     const RunPlace place = text.findRun(range.from);
     const int run = range.isEmpty() && place.before >= 0 ? place.before : place.run();
     RunFormat format = text.textLength() ? text.runFormat(run) : RunFormat();
+    if (range.isEmpty())
+        format.hotword = hotwordAround(text, range);
     format.graphic = 0;
     format.specialKind = 0;
     return format;
@@ -99,11 +102,11 @@ Status replaceFormatted(StoredText& text, TextRange range, std::string_view byte
                                     : Status::Ok;
 }
 
-Status replaceRange(StoredText& text, TextRange range, std::string_view bytes)
+Status replaceRange(StoredText& text, TextRange range, std::string_view bytes, uint16_t hotword)
 {
     RunFormat format = formatForRange(text, range);
-    if (range.length() == text.textLength())
-        format.hotword = 0;
+    if (hotword || range.length() == text.textLength())
+        format.hotword = hotword;
     const AtExit stale([&] { text.markLayoutStale(); });
     return replaceFormatted(text, range, bytes, format);
 }

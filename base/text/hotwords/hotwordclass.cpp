@@ -11,6 +11,7 @@
 #include "base/tables/storemessage.h"
 #include "base/text/inner/field.h"
 #include "base/text/inner/hotwords.h"
+#include "base/text/inner/inlinegraphics.h"
 #include "base/value/chunks.h"
 #include "pcode/property.h"
 
@@ -38,10 +39,9 @@ Result<ARG> inOwnersText(OP hotword, auto work)
 }
 
 // Turns the argument that is a range or a position of the hotword into one of its owner.
-void translate(Property property, Slot slot, TextRange within, ARG& first, ARG& second)
+void translate(Property property, TextRange within, ARG& first, ARG& second)
 {
-    const bool isSecond =
-        property == P::Graphic || property == P::ChunkCount || (property == P::TextRange && slot == Slot::Get);
+    const bool isSecond = property == P::Graphic || property == P::ChunkCount || property == P::TextRange;
     ARG& range = isSecond ? second : first;
     range = unpackRange(uint32_t(range), within).packed();
 }
@@ -71,41 +71,55 @@ Result<ARG> getOfText(OP hotword, Property property, ARG first, ARG second)
         case P::Bounds:
             return getProperty(owner, P::HotwordRectangle, nearOffsetOf(hotword), first);
         default:
-            translate(property, Slot::Get, range, first, second);
+            translate(property, range, first, second);
             return getProperty(owner, property, first, second);
         }
     });
 }
 
-// The hotword may be gone afterwards, with the last of its characters.
-Result<ARG> setOfText(OP hotword, Property property, ARG first, ARG second)
+// What comes in the place of a part, or of all, is the hotword's at its edges too. With the last of its characters it
+// goes. The work gets that range, and the near offset.
+Result<ARG> replacePart(OP hotword, std::optional<ARG> packed, auto work)
 {
     const OP owner = findHotwordOwner(hotword);
-    const uint16_t offset = nearOffsetOf(hotword);
-    TRY_SET(const ARG found, inOwnersText(hotword, [&](const CurrentText&, TextRange range) {
-                if (property != P::Text)
-                    translate(property, Slot::Set, range, first, second);
-                return 1;
-            }));
-    if (!found)
+    if (!owner)
         return 0;
-    if (property != P::Text)
-        return setProperty(owner, property, first, second);
     if (isTextInMidChange(owner))
         return Status::Protected;
+    const uint16_t offset = nearOffsetOf(hotword);
     return workOnText(owner, WithLayout::No, uint16_t(P::TextRange), [&](CurrentText& text) -> Result<Outcome> {
-        TRY(replaceHotwordText(text, offset, first ? pointerIn<const char>(first) : ""));
+        const Result<TextRange> whole = hotwordRange(text, offset);
+        if (!whole)
+            return Outcome();
+        const TextRange part = packed ? unpackRange(uint32_t(*packed), *whole) : *whole;
+        TRY(keepChosenLines(text, [&] { return work(text, part, offset); }));
         return Outcome{.answer = 1, .textChanged = true};
+    });
+}
+
+Result<ARG> replaceText(OP hotword, std::optional<ARG> packed, ARG bytes)
+{
+    return replacePart(hotword, packed, [&](CurrentText& text, TextRange part, uint16_t offset) {
+        return replaceRange(text, part, bytes ? pointerIn<const char>(bytes) : "", offset);
     });
 }
 
 Result<ARG> insertGraphic(OP hotword, ARG resource, ARG packed)
 {
+    return replacePart(hotword, packed, [&](CurrentText& text, TextRange part, uint16_t offset) {
+        return insertGraphicAt(text, part, *pointerIn<const RESREF>(resource), offset);
+    });
+}
+
+Result<ARG> setOfText(OP hotword, Property property, ARG first, ARG second)
+{
+    if (property == P::Text || property == P::TextRange)
+        return property == P::Text ? replaceText(hotword, {}, first) : replaceText(hotword, first, second);
     TRY_SET(const ARG found, inOwnersText(hotword, [&](const CurrentText&, TextRange range) {
-                packed = unpackRange(uint32_t(packed), range).packed();
+                translate(property, range, first, second);
                 return 1;
             }));
-    return found ? sendMessage(findHotwordOwner(hotword), StoreMessage::InsertGraphic, resource, packed) : 0;
+    return found ? setProperty(findHotwordOwner(hotword), property, first, second) : 0;
 }
 
 // The separator that goes with the chunk is one of the hotword's own.
@@ -115,7 +129,7 @@ Result<ARG> deleteChunk(OP hotword, uint32_t packed, uint16_t kind)
                 return CdbCHUNKremove(kind, textOf(text, range).data(), uint16_t(range.length()), LOWORD(packed),
                                       HIWORD(packed));
             }));
-    return HIWORD(removed) ? setOfText(hotword, P::TextRange, removed, toArg("")) : 0;
+    return HIWORD(removed) ? replaceText(hotword, removed, 0) : 0;
 }
 
 Result<ARG> setHotwordProperty(OP object, Property property, ARG first, ARG second)

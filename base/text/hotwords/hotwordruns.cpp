@@ -132,11 +132,20 @@ Result<TextRange> hotwordRange(const StoredText& text, uint16_t hotword)
     return range ? Result(*range) : Status::NotFound;
 }
 
-Status replaceHotwordText(StoredText& text, uint16_t hotword, std::string_view bytes)
+uint16_t hotwordAround(const StoredText& text, TextRange range)
 {
-    TRY_SET(const TextRange range, hotwordRange(text, hotword));
-    const AtExit stale([&] { text.markLayoutStale(); });
-    return replaceFormatted(text, range, bytes, formatForRange(text, range));
+    const uint16_t hotword = hotwordOfRun(text, text.findRun(range.from).before);
+    return hotwordOfRun(text, text.findRun(range.to).after) == hotword ? hotword : 0;
+}
+
+uint16_t hotwordInPlaceOf(const StoredText& text, TextRange range)
+{
+    if (!range.isEmpty() && rangeHotwordState(text, range) == HotwordState::One) {
+        const uint16_t hotword = hotwordOfRun(text, text.findRun(range.from).run());
+        if (const Result<TextRange> whole = hotwordRange(text, hotword); whole && whole->length() > range.length())
+            return hotword;
+    }
+    return hotwordAround(text, range);
 }
 
 bool hotwordRect(const TextLines& text, uint16_t hotword, RECT& rect)

@@ -55,7 +55,10 @@ std::vector<HotwordRecord*> listHotwords(const StoredText& text);
 
 // From its first character to its last. NotFound when no run names it.
 Result<TextRange> hotwordRange(const StoredText& text, uint16_t hotword);
-Status replaceHotwordText(StoredText& text, uint16_t hotword, std::string_view bytes);
+// What comes in place of a range belongs to the hotword that has letters on both sides of it; 0: there is none.
+uint16_t hotwordAround(const StoredText& text, TextRange range);
+// For what the user puts there: part of a hotword is replaced inside it, also its last letters.
+uint16_t hotwordInPlaceOf(const StoredText& text, TextRange range);
 bool hotwordRect(const TextLines& text, uint16_t hotword, RECT& rect);
 
 // The one that a typed character joins; 0: none.

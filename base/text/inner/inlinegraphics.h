@@ -7,8 +7,9 @@
 
 namespace base {
 
-// In place of the range; a resource of the type plainCharacter is that character. The lines are stale afterwards.
-Status insertGraphicAt(StoredText& text, TextRange range, const RESREF& resource);
+// In place of the range; a resource of the type plainCharacter is that character. The lines are stale afterwards. The
+// hotword is one that gets it by name.
+Status insertGraphicAt(StoredText& text, TextRange range, const RESREF& resource, uint16_t hotword = 0);
 // The message InsertGraphic.
 Status insertGraphicCommand(CurrentText& text, const RESREF& resource, uint32_t packedRange);
 // The property Graphic.

@@ -25,13 +25,13 @@ inline TextRange unpackRange(const StoredText& text, uint32_t packed) { return u
 std::string_view textOf(const StoredText& text, TextRange range);
 Result<VALUE> textValue(const StoredText& text, ENVPACKET* packet, TextRange range);
 
-// The plain characters that take the place of a range look like its first one; in an empty range, like
-// the one before.
+// The plain characters that take the place of a range look like its first one, and belong to its hotword. In an empty
+// range they look like the one before, and belong to a hotword only between two of its letters.
 RunFormat formatForRange(const StoredText& text, TextRange range);
 // Leaves the lines alone. The format may be one that only the range has; its graphic is freed after a failure.
 Status replaceFormatted(StoredText& text, TextRange range, std::string_view bytes, const RunFormat& format);
-// In that format. A hotword doesn't outlive the whole text.
-Status replaceRange(StoredText& text, TextRange range, std::string_view bytes);
+// In that format. A hotword doesn't outlive the whole text, unless the bytes are meant for it by name.
+Status replaceRange(StoredText& text, TextRange range, std::string_view bytes, uint16_t hotword = 0);
 Status setRangeFormat(StoredText& text, TextRange range, const RangeFormat& format);
 
 // The kinds are those of base/value/chunks.h.

@@ -82,18 +82,11 @@ Status makeHotword(StoredText& text, TextRange range, std::string_view propertie
     return wwApplyHotwordProps(text.runHotword(text.findRun(range.from).run()), properties, unfinished);
 }
 
-// What is put inside a hotword, or behind one that ends the text, becomes a part of it.
-uint16_t hotwordAround(const StoredText& text, int position)
-{
-    const auto [before, after] = text.findRun(position);
-    const uint16_t hotword = text.runFormat(before).hotword;
-    return after < 0 || text.runFormat(after).hotword == hotword ? hotword : 0;
-}
-
-Result<int> insertDocument(StoredText& text, const RichDocument& document, const Pictures& pictures, int position)
+// There are no hotwords inside another one, the surrounding.
+Result<int> insertDocument(StoredText& text, const RichDocument& document, const Pictures& pictures, int position,
+                           uint16_t surrounding)
 {
     const WithoutUndo partOfTheText;
-    const uint16_t surrounding = hotwordAround(text, position);
     std::vector<int> starts{position};
     for (size_t i = 0; i < document.pieces.size(); i++) {
         const int before = text.textLength();
@@ -135,8 +128,9 @@ Result<int> rtfToField(StoredText& text, TextRange range, std::string_view richT
     const Pictures pictures = fetchPictures(text, document);
 
     const Result<int> inserted = allOrNothing(text, [&]() -> Result<int> {
+        const uint16_t surrounding = hotwordInPlaceOf(text, range);
         TRY(text.deleteRange(range.from, range.to));
-        return insertDocument(text, document, pictures, std::min(range.from, text.textLength()));
+        return insertDocument(text, document, pictures, std::min(range.from, text.textLength()), surrounding);
     });
     text.markLayoutStale();
     if (inserted && range.from == 0 && document.paragraph)

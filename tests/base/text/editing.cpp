@@ -90,21 +90,20 @@ public:
         now.caret = caret;
         typing_ = false;
         pending_.reset();
+        goingOn_.reset();
     }
     void type(char character)
     {
         typing_ = typing_ && (character != '\r' || before_->anchor != before_->caret);
         step(true);
         Cell cell = from() < to() ? at(from()) : at(from() - 1);
-        if (from() < to() && !isPartOfHotword())
-            cell.hotword = at(from() - 1).hotword;
-        if (from() == to() && pending_) {
-            const bool touches = pending_->hotword == 0 || pending_->hotword == at(from()).hotword;
-            cell = {0, pending_->pixels, pending_->color ? pending_->color : cell.color,
-                    touches ? pending_->hotword : cell.hotword};
-        }
+        if (from() == to() && pending_)
+            cell = {0, pending_->pixels, pending_->color ? pending_->color : cell.color};
+        const bool goesOn = from() == to() && goingOn_ && std::isalpha(character);
+        cell.hotword = goesOn ? *goingOn_ : hotwordInPlace();
         cell.character = character;
         replace({cell});
+        goingOn_ = cell.hotword;
     }
     void erase(int direction)
     {
@@ -114,7 +113,7 @@ public:
             return;
         step(true);
         now.anchor = anchor;
-        remove(single);
+        remove();
     }
     void format(int pixels, std::optional<COLORREF> color)
     {
@@ -139,18 +138,21 @@ public:
     {
         copy();
         step(false);
-        remove(false);
+        remove();
     }
     bool canPaste() const { return !clipboard_.empty() && size() < 150; }
     void paste(bool plain)
     {
         step(false);
         Cells cells = clipboard_;
-        for (size_t i = 0; i < cells.size(); i++) {
-            lastHotword_ += i == 0 || clipboard_[i].hotword != clipboard_[i - 1].hotword;
-            cells[i].hotword = cells[i].hotword ? lastHotword_ : 0;
+        const int hotword = hotwordInPlace();
+        std::map<int, int> copies{{0, 0}};
+        for (Cell& cell : cells) {
+            if (copies.try_emplace(cell.hotword, lastHotword_ + 1).second)
+                lastHotword_++;
+            cell.hotword = copies[cell.hotword];
             if (plain)
-                cells[i] = {cells[i].character, at(from() - 1).pixels, {}, at(from() - 1).hotword};
+                cell = {cell.character, at(from() - 1).pixels, {}, hotword};
         }
         replace(cells);
     }
@@ -165,11 +167,13 @@ public:
 private:
     Cell at(int index) const { return index >= 0 && index < size() ? now.cells[size_t(index)] : Cell(); }
     std::span<Cell> selected() { return std::span(now.cells).subspan(size_t(from()), size_t(to() - from())); }
-    bool isPartOfHotword()
+    int hotwordInPlace()
     {
         const auto isSame = [&](const Cell& cell) { return cell.hotword == at(from()).hotword; };
-        return at(from()).hotword && std::ranges::all_of(selected(), isSame)
-            && std::ranges::count_if(now.cells, isSame) > to() - from();
+        if (from() < to() && std::ranges::all_of(selected(), isSame)
+            && std::ranges::count_if(now.cells, isSame) > to() - from() && at(from()).hotword)
+            return at(from()).hotword;
+        return at(from() - 1).hotword == at(to()).hotword ? at(to()).hotword : 0;
     }
     void step(bool typing)
     {
@@ -183,17 +187,20 @@ private:
                          cells.end());
         now.anchor = now.caret = from() + int(cells.size());
         pending_.reset();
+        goingOn_.reset();
     }
-    void remove(bool keepsHotword)
+    void remove()
     {
-        Cell first = at(from());
-        first.hotword = keepsHotword ? first.hotword : at(from() - 1).hotword;
+        const Cell first = at(from());
+        const int hotword = hotwordInPlace();
         replace({});
         pending_ = first;
+        goingOn_ = hotword;
     }
 
     std::optional<State> before_;
     std::optional<Cell> pending_;
+    std::optional<int> goingOn_;  // the hotword that letters go on with; 0: none
     Cells clipboard_;
     bool typing_ = false;
     int lastHotword_ = 0;
