@@ -54,16 +54,25 @@ void moveCaret(CurrentText& text, int position, int line)
     text.placeCaret(line);
 }
 
-void moveLeft(CurrentText& text, Step step)
+// From a selection to its edge, as everywhere.
+int nextPosition(const CurrentText& text, Towards side, Modifiers modifiers)
 {
-    const int position = stepFrom(text, text.selection().caret, Towards::Left, step);
+    const TextRange selected = selectionRange(text);
+    if (selected.isEmpty() || modifiers.shift || modifiers.control)
+        return stepFrom(text, text.selection().caret, side, modifiers.step());
+    return side == Towards::Left ? selected.from : selected.to;
+}
+
+void moveLeft(CurrentText& text, Modifiers modifiers)
+{
+    const int position = nextPosition(text, Towards::Left, modifiers);
     const int line = text.lineOfChar(position);
     moveCaret(text, text.cutsLines() ? std::min(position, text.lineTextEnd(line)) : position, line);
 }
 
-void moveRight(CurrentText& text, Step step)
+void moveRight(CurrentText& text, Modifiers modifiers)
 {
-    int position = stepFrom(text, text.selection().caret, Towards::Right, step);
+    int position = nextPosition(text, Towards::Right, modifiers);
     // Over the rest of a paragraph, which a field without wrap hides.
     if (const int line = text.lineOfChar(position); text.cutsLines() && position > text.lineTextEnd(line))
         position = line + 1 < text.lineCount() ? text.nextLineStart(line) : text.lineTextEnd(line);
@@ -125,10 +134,10 @@ Status moveByKey(CurrentText& text, int key, Modifiers modifiers)
         moveEnd(text, modifiers.control);
         break;
     case VK_LEFT:
-        moveLeft(text, modifiers.step());
+        moveLeft(text, modifiers);
         break;
     case VK_RIGHT:
-        moveRight(text, modifiers.step());
+        moveRight(text, modifiers);
         break;
     default:
         moveByLine(text, key == VK_UP ? -1 : 1);

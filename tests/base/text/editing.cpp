@@ -278,7 +278,9 @@ private:
     {
         const bool right = pick(0, 1), shift = pick(0, 1);
         send(FocusCommand::KeyDown, right ? VK_RIGHT : VK_LEFT, shift ? MK_SHIFT : 0);
-        const int caret = std::clamp(model_.now.caret + (right ? 1 : -1), 0, model_.size());
+        const bool leaves = model_.from() < model_.to() && !shift;
+        const int caret = leaves ? (right ? model_.to() : model_.from())
+                                 : std::clamp(model_.now.caret + (right ? 1 : -1), 0, model_.size());
         model_.select(shift ? model_.now.anchor : caret, caret);
     }
 
