@@ -7,6 +7,7 @@
 #include "platform/input.h"
 #include "platform/letters.h"
 #include "platform/text.h"
+#include "platform/typedbeginning.h"
 
 #include <cstring>
 #include <utility>
@@ -99,6 +100,7 @@ private:
 
     std::vector<Item> items_;
     int top_ = 0, caret_ = 0, anchor_ = noItem;
+    TypedBeginning typed_;
     int lineHeight_ = 13, unitX_ = 6, columnWidth_ = 0;
     int givenHeight_ = 0, fittedHeight_ = 0;  // of the window, by the program and by itself
     std::vector<int> tabs_;
@@ -672,14 +674,13 @@ bool ListBox::workKey(WPARAM key)
     return false;
 }
 
-// The next item that begins with it.
 void ListBox::workCharacter(char c)
 {
-    if (uint8_t(c) <= ' ' || !hasTexts())
+    if (uint8_t(c) < ' ' || !hasTexts())
         return;
-    const char text[] = {c, 0};
-    const int found = find(selectsOne() ? current() : caret_, text, false);
-    if (found != LB_ERR)
+    const auto textOf = [&](int item) -> const std::string& { return items_[size_t(item)].text; };
+    const int found = typed_.find(c, count(), selectsOne() ? current() : caret_, textOf);
+    if (found >= 0)
         goTo(found);
 }
 

@@ -9,7 +9,7 @@
 #include "base/model/handlers.h"
 #include "base/model/instance.h"
 #include "base/tables/storemessage.h"
-#include "base/text/inner/caret.h"
+#include "base/text/inner/editing.h"
 #include "base/text/inner/scrolling.h"
 #include "platform/input.h"
 
@@ -35,18 +35,19 @@ Result<ARG> dropByKey(OP box)
     return 1;
 }
 
-Result<ARG> selectByInitial(OP box, char initial)
+Result<ARG> selectByLetter(OP box, char letter)
 {
+    // An open list finds the item by itself, and shows it in the line.
+    if (isListOpen(box) || uint8_t(letter) < ' ')
+        return 1;
     const int selected = comboBoxOf(box).selectedItem;
-    int item = findItem(box, {&initial, 1}, selected + 1);
-    if (item == noItem)
-        item = findItem(box, {&initial, 1});
-    if (item == noItem || item == selected)
+    const std::vector<std::string> items = itemsOf(box);
+    const auto textOf = [&](int item) -> const std::string& { return items[size_t(item)]; };
+    const int item = typedIntoList.find(letter, int(items.size()), selected, textOf);
+    if (item < 0 || item == selected)
         return 1;
-    const std::string text = itemsOf(box)[size_t(item)];
+    const std::string& text = textOf(item);
     TRY(showInLine(box, text));
-    if (isListOpen(box))
-        return 1;
     // The line shows it before a script asks about it.
     TRY(syncScreensOfSelection(storeContext.thread));
     announceItem(box, item, text);
@@ -116,7 +117,7 @@ Result<ARG> keyToComboBox(OP box, StoreMessage message, ARG code, ARG keys)
     if (!isCharacter && (key == VK_DOWN || key == VK_UP))
         return key == VK_DOWN ? dropByKey(box) : 1;
     if (isListOnly(box) && !isInEditState())
-        return isCharacter ? selectByInitial(box, char(key)) : 1;
+        return isCharacter ? selectByLetter(box, char(key)) : 1;
 
     const bool deletes = key == VK_BACK || (!isCharacter && key == VK_DELETE);
     const bool types = isCharacter && key >= ' ' && !isListOnly(box);

@@ -78,14 +78,14 @@ Status storeItems(OP box, std::string_view text)
     return replaceRange(items, wholeText(items), comboBoxOf(box).sortItems ? sorted(text) : std::string(text));
 }
 
-int findItem(OP box, std::string_view pattern, int first)
+int findItem(OP box, std::string_view pattern)
 {
     const std::vector<std::string> items = itemsOf(box);
     const auto begins = [](std::string_view text, std::string_view part) {
         return text.size() >= part.size() && IsSameText(text.substr(0, part.size()), part);
     };
     int found = noItem;
-    for (int index = std::max(first, 0); index < std::ssize(items) && !pattern.empty(); index++) {
+    for (int index = 0; index < std::ssize(items) && !pattern.empty(); index++) {
         const std::string& item = items[size_t(index)];
         if (IsSameText(item, pattern))
             return index;

@@ -40,6 +40,16 @@ int lineForKey(CurrentText& text, int key, int line)
     }
 }
 
+int lineForLetter(const CurrentText& text, char letter, int line)
+{
+    const auto lineText = [&](int number) {
+        const int first = text.line(number).first;
+        return textOf(text, {first, text.nextLineStart(number)});
+    };
+    const int found = letter == '\r' ? -1 : typedIntoList.find(letter, text.lineCount(), line, lineText);
+    return found < 0 ? line : found;
+}
+
 void showSelected(TextLines& text, int line, bool selected)
 {
     text.setLineSelected(line, selected);
@@ -47,6 +57,8 @@ void showSelected(TextLines& text, int line, bool selected)
 }
 
 }
+
+TypedBeginning typedIntoList;
 
 void listKey(CurrentText& text, StoreMessage message, uint8_t code)
 {
@@ -63,7 +75,7 @@ void listKey(CurrentText& text, StoreMessage message, uint8_t code)
     }
 
     const int line =
-        std::clamp(typed ? text.findLineByChar(code, old) : lineForKey(text, code, old), 0, text.lineCount() - 1);
+        std::clamp(typed ? lineForLetter(text, char(code), old) : lineForKey(text, code, old), 0, text.lineCount() - 1);
     const bool follows = typed || text.line(old).selected;
     text.moveFocusLine(line);
     if (!several && follows) {

@@ -51,6 +51,8 @@ Outcome changeFocus(CurrentText& text, ARG first, ARG second)
 {
     const FocusChange kind{LOWORD(first)};
     const uint16_t cause = HIWORD(first);
+    if (kind == FocusChange::Lost || kind == FocusChange::Got)
+        typedIntoList = {};
     if (kind != FocusChange::Refresh) {
         if (kind != FocusChange::NewLevel)
             wwUndoEndGroup();

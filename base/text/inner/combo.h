@@ -22,8 +22,8 @@ std::string itemTextOf(OP box);
 std::vector<std::string> itemsOf(OP box);
 // Sorted, when the box asks for that.
 Status storeItems(OP box, std::string_view text);
-// Of those from `first` on that agree with the pattern as far as both go: the one of its length, else the first.
-int findItem(OP box, std::string_view pattern, int first = 0);
+// Of those that agree with the pattern as far as both go: the one of its length, else the first.
+int findItem(OP box, std::string_view pattern);
 
 // The line
 

@@ -4,6 +4,7 @@
 
 #include "base/text/inner/caret.h"
 #include "base/text/inner/ranges.h"
+#include "platform/typedbeginning.h"
 
 namespace base {
 
@@ -32,6 +33,8 @@ void endTyping(StoredText& text);
 Status editKey(CurrentText& text, StoreMessage message, uint8_t code, Modifiers modifiers);
 // The same for a list, outside the edit state.
 void listKey(CurrentText& text, StoreMessage message, uint8_t code);
+// Into the list or the combo box that has the focus.
+extern TypedBeginning typedIntoList;
 
 // One character of one or two bytes, in place of the selection. One that is refused changes nothing.
 Status typeChar(CurrentText& text, std::string_view character);

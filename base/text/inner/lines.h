@@ -109,8 +109,6 @@ public:
     void clearSelectedLines(std::span<const uint32_t> lines = {});
     // -1: none.
     int firstSelectedLine() const;
-    // The next that begins so, round the end; else the given one.
-    int findLineByChar(uint8_t character, int from) const;
     // Of a list, also while its lines are stale: the next layout keeps them.
     std::vector<size_t> chosenLines();
     void chooseLines(std::span<const size_t> chosen);

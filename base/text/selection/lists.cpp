@@ -3,7 +3,6 @@
 #include "base/text/inner/caret.h"
 
 #include "base/text/inner/linetable.h"
-#include "platform/letters.h"
 
 #include <algorithm>
 
@@ -48,15 +47,6 @@ int TextLines::firstSelectedLine() const
         if (line(number).selected)
             return number;
     return -1;
-}
-
-int TextLines::findLineByChar(uint8_t character, int from) const
-{
-    for (int step = 1; step < lineCount(); step++)
-        if (const int number = (from + step) % lineCount();
-            LettersOfTexts().isSame(char(textCharAt(line(number).first)), char(character)))
-            return number;
-    return from;
 }
 
 Status keepChosenLines(TextLines& text, const std::function<Status()>& change)
