@@ -121,9 +121,10 @@ Result<ARG> keyToComboBox(OP box, StoreMessage message, ARG code, ARG keys)
 
     const bool deletes = key == VK_BACK || (!isCharacter && key == VK_DELETE);
     const bool types = isCharacter && key >= ' ' && !isListOnly(box);
+    const Result<ARG> done = ask(FieldMsgProc, box, message, code, keys);
     if (deletes || types)
-        comboBoxOf(box).selectedItem = noItem;
-    return ask(FieldMsgProc, box, message, code, keys);
+        followLine(box);
+    return done;
 }
 
 Result<ARG> changeComboBoxFocus(OP object, ARG first, ARG second)
