@@ -84,7 +84,9 @@ bool isTextEditable(const VIEWER& viewer)
 
 bool mayTakeText(const VIEWER& viewer, ScriptMessage command)
 {
-    return isTextEditable(viewer) && (command == Clear || viewer.focus.selectionLength != 0);
+    // What Find has selected in a text for reading can be quoted.
+    const bool isReadable = command == Copy && isField(viewer.focus.objectClass) && !viewer.focus.selectsLines;
+    return (isReadable || isTextEditable(viewer)) && (command == Clear || viewer.focus.selectionLength != 0);
 }
 
 // Clear, Copy and Cut.
