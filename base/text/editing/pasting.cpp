@@ -109,6 +109,21 @@ Result<int> cutToFirstLine(StoredText& text, int from, int count)
     return int(length);
 }
 
+// It mostly belongs to a form, which has a look of its own: of what comes it takes letters, hotwords and pictures.
+Result<int> pasteIntoLine(StoredText& text, TextRange range, uint32_t format, HANDLE data)
+{
+    const PARAGRAPHFORMAT paragraphs = getParaFormat(text);
+    TRY_SET(int count, paste(text, range, format, data));
+    TRY_SET(count, cutToFirstLine(text, range.from, count));
+    setParaFormat(text, paragraphs);
+    if (count > 0 && text.hasRuns()) {
+        const FDESC font = text.getFontDesc(text.runFormat(text.findRun(range.from).before).font);
+        TRY(changeRangeFonts(text, range.from, range.from + count, [&](FDESC& each) { each = font; }));
+        TRY(setRangeColor(text, text.field().stroke(), range.from, count));
+    }
+    return count;
+}
+
 }
 
 Status pasteCommand(CurrentText& text, const PASTEINFO* request)
@@ -125,9 +140,9 @@ Status pasteCommand(CurrentText& text, const PASTEINFO* request)
 
     endTyping(text);
     const AtExit restoreCursor([before = SetCursor(LoadCursor(0, IDC_WAIT))] { SetCursor(before); });
-    const Result<int> inserted = undoOnceDone(text, TextStep::Paste, [&]() -> Result<int> {
-        TRY_SET(const int count, paste(text, selected, format, data));
-        return text.field().singleLine ? cutToFirstLine(text, selected.from, count) : count;
+    const Result<int> inserted = undoOnceDone(text, TextStep::Paste, [&] {
+        return text.field().singleLine ? pasteIntoLine(text, selected, format, data)
+                                       : paste(text, selected, format, data);
     });
     text.mergeRuns();
     text.markLayoutStale();
