@@ -15,8 +15,8 @@
 namespace base {
 namespace {
 
-constexpr size_t longestItemValue = 100, longestHotwordName = 32, longestValue = 65535;
-constexpr int scriptOffset = 6, hiddenHalfPoints = 20;
+constexpr size_t longestHotwordName = 32, longestValue = 65535;
+constexpr int hiddenHalfPoints = 20;
 constexpr int fillColorIndex = 0, textColorIndex = 1;
 constexpr uint32_t wholeLook = RtfCharacter::Bold | RtfCharacter::Italic | RtfCharacter::Strike | RtfCharacter::Font
     | RtfCharacter::Size | RtfCharacter::Underline;
@@ -34,7 +34,7 @@ void addEscaped(std::string& items, std::string_view text)
 
 void addItem(std::string& items, std::string_view key, std::string_view value)
 {
-    if (value.empty() || value.size() > longestItemValue)
+    if (value.empty())
         return;
     addEscaped(items, key);
     items += '=';

@@ -24,8 +24,9 @@ using Pictures = std::map<size_t, FetchedPicture>;
 Pictures fetchPictures(const StoredText& text, const RichDocument& document)
 {
     Pictures pictures;
+    // Any will do for a page that isn't on show.
     const CDBINSTANCE* const shown = ViewFindByLayerRef(fileOfRecord(text.holder()), text.holder());
-    const CDBID view = shown ? shown->handle : 0;
+    const CDBID view = shown ? shown->handle : allInstances().empty() ? 0 : allInstances().front()->handle;
     OtherBooks others;
     for (size_t i = 0; i < document.pieces.size(); i++)
         if (const std::optional<RtfPicture>& picture = document.pieces[i].picture)
