@@ -88,7 +88,7 @@ struct RtfParagraph {
     // clang-format off
     enum : uint32_t {
         Style = 1, Alignment = 2, FirstIndent = 4, LeftIndent = 8, RightIndent = 16, SpaceBefore = 32, SpaceAfter = 64,
-        LineSpacing = 128, Keep = 256, Tabs = 512, Borders = 1024, Box = 2048,
+        LineSpacing = 128, Keep = 256, Tabs = 512, Borders = 1024, Box = 2048, InTable = 4096,
     };
     // clang-format on
     enum Aligned { Left = 1, Right, Centered, Justified };
@@ -99,7 +99,7 @@ struct RtfParagraph {
     int style = 0, alignment = Left;
     int firstIndent = 0, leftIndent = 0, rightIndent = 0;  // each from its margin
     int spaceBefore = 0, spaceAfter = 0, lineSpacing = 0;
-    int keep = 0;
+    int keep = 0, inTable = 0;
     int borderLeft = 0, borderTop = 0, borderRight = 0, borderBottom = 0, box = 0;
     std::vector<RtfTab> tabs = {};
 };

@@ -144,6 +144,7 @@ inline constexpr FormatWord<RtfParagraph> paragraphWords[] = {
     {"keep",   RtfParagraph::Keep,        &RtfParagraph::keep,      Form::Choice, RtfParagraph::Together},
     {"keepn",  RtfParagraph::Keep,        &RtfParagraph::keep,      Form::Choice, RtfParagraph::WithNext},
     {"pagebb", RtfParagraph::Keep,        &RtfParagraph::keep,      Form::Choice, RtfParagraph::OnNewPage},
+    {"intbl",  RtfParagraph::InTable,     &RtfParagraph::inTable,   Form::OnlyRead},
 };
 inline constexpr FormatWord<RtfParagraph> borderWords[] = {
     {"brdrl", RtfParagraph::Borders, &RtfParagraph::borderLeft},

@@ -9,6 +9,7 @@ namespace base {
 namespace {
 
 constexpr size_t deepestNesting = 1000;
+constexpr std::string_view lineEnd = "\r\n";
 constexpr int unitsPerPoint = 20, largestPoints = INT16_MAX / unitsPerPoint;
 
 bool haveSameLook(const RichFormat& a, const RichFormat& b)
@@ -37,6 +38,7 @@ public:
             changeFormat(context.character, context.resets);
             return Status::Ok;
         case RtfUnit::Picture:
+            paragraphEndsInCell_ = false;
             return add({.format = format_, .picture = std::move(context.picture)});
         case RtfUnit::Text:
             return takeText(context);
@@ -104,11 +106,15 @@ private:
     // The cells of a row are parted by tabs, and a row ends like a paragraph.
     std::string withBreaks(const RTFCTX& context)
     {
+        if (context.breaks & RTFCTX::Cell && context.text.empty() && paragraphEndsInCell_)
+            document.pieces.back().text.erase(document.pieces.back().text.size() - lineEnd.size());
+        if (!context.text.empty() || context.breaks != RTFCTX::GroupEnd)
+            paragraphEndsInCell_ = context.breaks & RTFCTX::Par && context.paragraph.inTable && !format_.hidden;
         const bool goesOn = !context.text.empty() || context.breaks & (RTFCTX::Cell | RTFCTX::Par);
         std::string text = goesOn && std::exchange(cellEnded_, false) ? "\t" + context.text : context.text;
         if (context.breaks & (RTFCTX::Par | RTFCTX::Row)
             || (context.breaks & (RTFCTX::Sect | RTFCTX::Page | RTFCTX::Column) && !(text.empty() && isAtLineStart())))
-            text += "\r\n";
+            text += lineEnd;
         if (context.breaks & (RTFCTX::Cell | RTFCTX::Row))
             cellEnded_ = context.breaks & RTFCTX::Cell;
         return text;
@@ -167,6 +173,7 @@ private:
     RichFormat base_, format_;
     std::vector<RichFormat> saved_;
     bool cellEnded_ = false;
+    bool paragraphEndsInCell_ = false;      // converters of web pages end the last one of a cell, too
     std::optional<size_t> underlinedFrom_;  // the first of the pieces that may become a hotword
     int room_;
 };

@@ -73,6 +73,9 @@ link
         {R"({\rtf1\ansi\ansicpg932\deff0 a\'83\'bf\'81\'8bC\u241\'3f\rquote})",
          "[]a?\xB0"
          "C\xF1\x92"},
+        // A paragraph may end with its cell, and an empty cell stand behind a text.
+        {R"({\rtf1 a\par{\trowd{{\pard\intbl b\par}{\pard\intbl c\par}\cell}{{\pard\intbl d\par}\cell}\row}\pard\intbl\cell e\cell\row})",
+         "[]a\r\nb\r\nc\td\r\n\te\r\n"},
         {R"({\rtf1 a\uldb b\b c{\v x=1;}\b0 d{\v y=}{\v 2;}\ulnone e{\v f}})",
          "[]a[]b[b]c[]d[]e hotword 1-3x=1; hotword 3-4y=2;"},
     };
