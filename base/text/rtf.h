@@ -65,16 +65,18 @@ struct RtfCharacter {
     // clang-format off
     enum : uint32_t {
         Bold = 1, Italic = 2, Strike = 4, Caps = 8, Font = 16, Size = 32, Underline = 64, Up = 128, Down = 256,
-        Color = 1024, Background = 2048, Hidden = 4096,
+        Script = 512, Color = 1024, Background = 2048, Hidden = 4096,
     };
     // clang-format on
     enum Underlining { None = 0, Single = 1, Double = 12 };
+    enum ScriptPosition { Subscript = -1, OnLine = 0, Superscript = 1 };
 
     uint32_t given = 0;
     int font = 0, halfPoints = 0;
     int bold = 0, italic = 0, strike = 0, caps = 0, hidden = 0;
     int underline = None;
-    int up = 0, down = 0;           // half points
+    int script = OnLine;            // in smaller letters
+    int up = 0, down = 0;           // half points, in letters as large
     int color = 0, background = 0;  // in the colour table
 };
 

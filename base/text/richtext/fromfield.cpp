@@ -72,7 +72,8 @@ public:
         writeColors();
         writeParagraphFormat();
         context_.character = formatOf({});
-        context_.character.given |= RtfCharacter::Background;
+        context_.character.given &= ~RtfCharacter::Script;
+        context_.character.given |= RtfCharacter::Background | RtfCharacter::Up | RtfCharacter::Down;
         context_.character.background = fillColorIndex;
         put(RtfUnit::Character);
 
@@ -146,10 +147,7 @@ private:
     {
         const FDESC font = text_.getFontDesc(run.font);
         const int position = font.style & FDESC::ScriptPosition;
-        const int up = position == FDESC::Superscript ? scriptOffset : 0;
-        const int down = position == FDESC::Subscript ? scriptOffset : 0;
-        return {.given =
-                    wholeLook | RtfCharacter::Color | (down ? 0u : RtfCharacter::Up) | (up ? 0u : RtfCharacter::Down),
+        return {.given = wholeLook | RtfCharacter::Color | (position ? RtfCharacter::Script : 0u),
                 .font = numberOf(font),
                 .halfPoints = 2 * pointsOf(font),
                 .bold = bool(font.style & FDESC::Bold),
@@ -158,15 +156,17 @@ private:
                 .underline = run.hotword            ? RtfCharacter::Double
                     : font.style & FDESC::Underline ? RtfCharacter::Single
                                                     : RtfCharacter::None,
-                .up = up,
-                .down = down,
+                .script = position == FDESC::Superscript ? RtfCharacter::Superscript : RtfCharacter::Subscript,
                 .color = run.color ? numberOf(*run.color) : textColorIndex};
     }
 
     void writeRun(int run, std::string_view characters, PictureData data)
     {
         context_.character = formatOf(text_.runFormat(run));
+        // Raised and lowered letters stand in a group, and with that they end.
+        const bool isGroup = context_.character.given & RtfCharacter::Script;
         if (const RESSLOT* const graphic = text_.runGraphic(run)) {
+            context_.character.given &= ~RtfCharacter::Script;
             put(RtfUnit::Character);
             if (std::optional<RtfPicture> picture = describePicture(*graphic, data)) {
                 context_.picture = std::move(*picture);
@@ -174,21 +174,21 @@ private:
             }
             return;
         }
+        context_.groupsOpened = isGroup;
         while (!characters.empty()) {
             const size_t end = characters.find("\r\n");
             context_.text = characters.substr(0, end);
             context_.breaks = end == characters.npos ? 0u : RTFCTX::Par;
+            characters = end == characters.npos ? "" : characters.substr(end + 2);
+            context_.breaks |= isGroup && characters.empty() ? RTFCTX::GroupEnd : 0u;
             put(RtfUnit::Text);
             context_.character.given = 0;
-            characters = end == characters.npos ? "" : characters.substr(end + 2);
         }
     }
 
     void writeHidden(std::string items)
     {
-        context_.character = {.given = wholeLook | RtfCharacter::Up | RtfCharacter::Down | RtfCharacter::Hidden,
-                              .halfPoints = hiddenHalfPoints,
-                              .hidden = 1};
+        context_.character = {.given = wholeLook | RtfCharacter::Hidden, .halfPoints = hiddenHalfPoints, .hidden = 1};
         context_.groupsOpened = 1;
         context_.text = std::move(items);
         context_.breaks = RTFCTX::GroupEnd;

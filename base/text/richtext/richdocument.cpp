@@ -78,13 +78,13 @@ private:
             if (change.given & given)
                 font.style = uint8_t((font.style & ~bits) | value);
         };
-        const int raised = change.up - change.down;
+        const int raised = change.up - change.down + change.script;
         const bool isDouble = change.underline == RtfCharacter::Double;
         setStyle(RtfCharacter::Bold, FDESC::Bold, change.bold ? FDESC::Bold : 0);
         setStyle(RtfCharacter::Italic, FDESC::Italic, change.italic ? FDESC::Italic : 0);
         setStyle(RtfCharacter::Strike, FDESC::Strikeout, change.strike ? FDESC::Strikeout : 0);
         setStyle(RtfCharacter::Underline, FDESC::Underline, change.underline && !isDouble ? FDESC::Underline : 0);
-        setStyle(RtfCharacter::Up | RtfCharacter::Down, FDESC::ScriptPosition,
+        setStyle(RtfCharacter::Up | RtfCharacter::Down | RtfCharacter::Script, FDESC::ScriptPosition,
                  raised > 0       ? FDESC::Superscript
                      : raised < 0 ? FDESC::Subscript
                                   : 0);

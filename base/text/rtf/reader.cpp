@@ -159,8 +159,8 @@ private:
             return true;
         }
         if (const auto* const word = findWord(characterWords, token.word);
-            word && word->bit & (RtfCharacter::Up | RtfCharacter::Down))
-            format.up = format.down = 0;
+            word && word->bit & (RtfCharacter::Up | RtfCharacter::Down | RtfCharacter::Script))
+            format.up = format.down = format.script = 0;
         return apply(characterWords, token, format);
     }
 
