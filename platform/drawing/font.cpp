@@ -9,6 +9,7 @@
 #include "platform/inner/draw.h"
 #include "platform/inner/handle.h"
 #include "platform/inner/wide.h"
+#include "platform/symbolfont.h"
 #include "platform/text.h"
 
 #include <QCoreApplication>
@@ -28,19 +29,15 @@ namespace {
 
 Table<const FontShape, Kind::Font>& fonts() { return Table<const FontShape, Kind::Font>::lasting(); }
 
-// Faces of equal widths.
+// Faces of equal widths, and one that has all the signs of "Symbol".
 constexpr struct {
     const char *asked, *used;
 } standIns[] = {
-    {"Arial", "Liberation Sans"},
-    {"Courier", "Liberation Mono"},
-    {"Courier New", "Liberation Mono"},
-    {"Helv", "Liberation Sans"},
-    {"MS Sans Serif", "Liberation Sans"},
-    {"MS Shell Dlg", "Liberation Sans"},
-    {"MS Shell Dlg 2", "Liberation Sans"},
-    {"System", "Liberation Sans"},
-    {"Times New Roman", "Liberation Serif"},
+    {"Arial", "Liberation Sans"},          {"Courier", "Liberation Mono"},
+    {"Courier New", "Liberation Mono"},    {"Helv", "Liberation Sans"},
+    {"MS Sans Serif", "Liberation Sans"},  {"MS Shell Dlg", "Liberation Sans"},
+    {"MS Shell Dlg 2", "Liberation Sans"}, {symbolFace, "DejaVu Sans"},
+    {"System", "Liberation Sans"},         {"Times New Roman", "Liberation Serif"},
     {"Tms Rmn", "Liberation Serif"},
 };
 
@@ -185,6 +182,20 @@ bool lacksBold(const QRawFont& font)
         && os2.size() >= selectionAt + 2 && !(qFromBigEndian<uint16_t>(os2.constData() + selectionAt) & isBold);
 }
 
+// What the 256 characters show.
+QString lettersOf(const Choice& face)
+{
+    const QString symbol = symbolFace;
+    // A font of that name, which a book may bring along, has its letters where the code page has its own.
+    if (text(face.name).compare(symbol, Qt::CaseInsensitive) == 0
+        && face.family.compare(symbol, Qt::CaseInsensitive) != 0)
+        return QString(32, ' ') + QString::fromUtf16(symbolLetters.data(), qsizetype(symbolLetters.size()));
+    std::string bytes(256, ' ');
+    for (int i = 32; i < 256; i++)
+        bytes[size_t(i)] = char(i);
+    return text(bytes);
+}
+
 Design makeDesign(const LOGFONT& font, const Key& key)
 {
     const Choice choice = choose(font);
@@ -198,10 +209,7 @@ Design makeDesign(const LOGFONT& font, const Key& key)
     design.ascent = raw.ascent();
     design.descent = raw.descent();
 
-    std::string bytes(256, ' ');
-    for (int i = 32; i < 256; i++)
-        bytes[size_t(i)] = char(i);
-    const QList<quint32> glyphs = raw.glyphIndexesForString(text(bytes));
+    const QList<quint32> glyphs = raw.glyphIndexesForString(lettersOf(choice));
     const QList<QPointF> advances = raw.advancesForGlyphIndexes(glyphs, QRawFont::UseDesignMetrics);
     for (int i = 0; i < 256; i++) {
         design.glyphs[size_t(i)] = i < glyphs.size() ? glyphs[i] : 0;
