@@ -172,7 +172,7 @@ struct RtfPicture {
     // clang-format off
     enum : uint32_t {
         Metafile = 1, Width = 2, Height = 4, GoalWidth = 8, GoalHeight = 16, ScaleX = 32, ScaleY = 64, CropTop = 128,
-        CropBottom = 256, CropLeft = 512, CropRight = 1024, Binary = 2048,
+        CropBottom = 256, CropLeft = 512, CropRight = 1024, Binary = 2048, File = 4096,
     };
     // clang-format on
 
@@ -183,6 +183,7 @@ struct RtfPicture {
     int scaleX = 100, scaleY = 100;  // per cent
     int cropTop = 0, cropBottom = 0, cropLeft = 0, cropRight = 0;
     int binaryLength = 0;  // such data are neither read nor written
+    int isFile = 0;        // the data are those of a PNG or JPEG file; only read
     std::string data = {};
     RtfResource resource = {};
 };

@@ -7,6 +7,7 @@
 #include "platform/inner/mimedata.h"
 #include "platform/inner/path.h"
 #include "platform/memory.h"
+#include "platform/picturefile.h"
 
 #include <QBuffer>
 #include <QFile>
@@ -206,6 +207,8 @@ HGLOBAL ReadPictureFile(std::string_view path)
         return refused();
     return readPictureData(file.readAll());
 }
+
+HGLOBAL ReadPictureBytes(std::string_view bytes) { return readPictureData({bytes.data(), qsizetype(bytes.size())}); }
 
 HGLOBAL readPictureData(QByteArray data)
 {

@@ -14,13 +14,11 @@
 #include "platform/clipboard.h"
 #include "platform/draw.h"
 #include "platform/image.h"
+#include "platform/picturefile.h"
 #include "util/units.h"
 
 namespace base {
 namespace {
-
-// Page units and hundredths of a millimetre to the inch.
-constexpr int64_t twipsPerInch = 1440, metricPerInch = 2540;
 
 HPALETTE paletteOf(const DibView& dib)
 {
@@ -59,6 +57,21 @@ Result<RESREF> importBitmap(const ResourceConversion& source)
     TRY(ask(ResMgrImport, &made, BookFindByNumber(storeContext.file)->number, ResourceType::Bitmap, nullptr,
             ResourceSource::Converted, toArg(&source)));
     return made;
+}
+
+// On white.
+Result<RESREF> importDrawn(SIZE size, auto draw)
+{
+    const HBITMAP bitmap = size.cx > 0 && size.cy > 0 ? CreateBitmap(size.cx, size.cy, 1, 32, nullptr) : 0;
+    if (!bitmap)
+        return Status::PictureNotStored;
+    const AtExit free([&] { DeleteObject(bitmap); });
+    const HDC context = CreateCompatibleDC(0);
+    SelectObject(context, bitmap);
+    PatBlt(context, 0, 0, size.cx, size.cy, WHITENESS);
+    const bool drawn = draw(context);
+    DeleteDC(context);
+    return drawn ? importBitmap({.source = bitmap, .form = PictureForm::Handle}) : Status::PictureNotStored;
 }
 
 }
@@ -116,8 +129,8 @@ METAFILEPICT recordMetafile(const RESREF& resource, const RESSLOT& graphic)
         DeleteMetaFile(metafile);
         return {};
     }
-    return {MM_ANISOTROPIC, LONG(graphic.width * metricPerInch / twipsPerInch),
-            LONG(graphic.height * metricPerInch / twipsPerInch), metafile};
+    return {MM_ANISOTROPIC, inHundredthsOfMillimetre(graphic.width), inHundredthsOfMillimetre(graphic.height),
+            metafile};
 }
 
 Result<RESREF> wwImportMetafile(const METAFILEPICT& picture, POINT cropTwips)
@@ -125,19 +138,31 @@ Result<RESREF> wwImportMetafile(const METAFILEPICT& picture, POINT cropTwips)
     const auto inTwips = [](int64_t extent) {
         return int(std::min<int64_t>(std::abs(extent) * twipsPerInch / metricPerInch, INT16_MAX));
     };
-    const int width = PXTtoCXT(inTwips(picture.xExt)), height = PYTtoCYT(inTwips(picture.yExt));
+    const SIZE size{PXTtoCXT(inTwips(picture.xExt)), PYTtoCYT(inTwips(picture.yExt))};
+    return importDrawn(size, [&](HDC context) {
+        SetMapMode(context, picture.mm);
+        SetViewportOrgEx(context, -PXTtoCXT(cropTwips.x), -PYTtoCYT(cropTwips.y), nullptr);
+        SetViewportExtEx(context, size.cx, size.cy, nullptr);
+        return PlayMetaFile(context, picture.hMF);
+    });
+}
 
-    const HBITMAP bitmap = CreateBitmap(width, height, 1, 32, nullptr);
-    const AtExit free([&] { DeleteObject(bitmap); });
-    const HDC context = CreateCompatibleDC(0);
-    SelectObject(context, bitmap);
-    PatBlt(context, 0, 0, width, height, WHITENESS);
-    SetMapMode(context, picture.mm);
-    SetViewportOrgEx(context, -PXTtoCXT(cropTwips.x), -PYTtoCYT(cropTwips.y), nullptr);
-    SetViewportExtEx(context, width, height, nullptr);
-    const bool played = bitmap && PlayMetaFile(context, picture.hMF);
-    DeleteDC(context);
-    return played ? importBitmap({.source = bitmap, .form = PictureForm::Handle}) : Status::PictureNotStored;
+Result<RESREF> importPictureFile(std::string_view bytes, SIZE sizeTwips, const RECT& cropTwips)
+{
+    const GlobalBlock packed(ReadPictureBytes(bytes));
+    if (!packed)
+        return Status::PictureNotStored;
+    TRY_SET(const DibView dib, readDib(packed.bytes()));
+    const bool hasSize = sizeTwips.cx > 0 && sizeTwips.cy > 0;
+    const SIZE whole = hasSize ? SIZE{PXTtoCXT(sizeTwips.cx), PYTtoCYT(sizeTwips.cy)} : dib.size;
+    const auto cropped = [](int first, int second) { return std::max(first, 0) + std::max(second, 0); };
+    const SIZE shown{whole.cx - PXTtoCXT(cropped(cropTwips.left, cropTwips.right)),
+                     whole.cy - PYTtoCYT(cropped(cropTwips.top, cropTwips.bottom))};
+    return importDrawn(shown, [&](HDC context) {
+        return StretchDIBits(context, -PXTtoCXT(cropTwips.left), -PYTtoCYT(cropTwips.top), whole.cx, whole.cy, 0, 0,
+                             dib.size.cx, dib.size.cy, dib.bits.data(), dib.info.data(), DIB_RGB_COLORS, SRCCOPY)
+            != 0;
+    });
 }
 
 void wwSelectionPictures(ClipFormats& formats, const RESSLOT& graphic)

@@ -28,11 +28,17 @@ private:
     std::vector<std::pair<uint32_t, HANDLE>> formats_;
 };
 
+// Page units and hundredths of a millimetre to the inch.
+constexpr int64_t twipsPerInch = 1440, metricPerInch = 2540;
+constexpr LONG inHundredthsOfMillimetre(int64_t twips) { return LONG(twips * metricPerInch / twipsPerInch); }
+
 // Its metafile is the caller's, and 0 after a failure.
 METAFILEPICT recordMetafile(const RESREF& resource, const RESSLOT& graphic);
 // Played onto white, in the size that it asks for and moved up and left by the crop: a new bitmap resource of the
 // current book.
 Result<RESREF> wwImportMetafile(const METAFILEPICT& picture, POINT cropTwips);
+// The same of the bytes of a picture file, without what is cropped at each edge. A size of 0 is its own.
+Result<RESREF> importPictureFile(std::string_view bytes, SIZE sizeTwips, const RECT& cropTwips);
 
 // All that a bitmap has, or none.
 void wwSelectionPictures(ClipFormats& formats, const RESSLOT& graphic);

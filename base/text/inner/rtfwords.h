@@ -50,13 +50,14 @@ template<class Value, size_t count> std::string_view nameOf(const Word<Value> (&
     return found == std::end(table) ? "" : found->name;
 }
 
-enum class Destination : uint8_t { Document, Fonts, Colors, Information, Picture, Entered, Skipped, Unreadable };
+enum class Destination : uint8_t { Document, Fonts, Colors, Information, Picture, Entered, Spare, Skipped, Unreadable };
 
 // clang-format off
 inline constexpr Word<Destination> destinations[] = {
     {"rtf", Destination::Document},       {"fonttbl", Destination::Fonts},    {"colortbl", Destination::Colors},
     {"info", Destination::Information},   {"pict", Destination::Picture},     {"hotword", Destination::Unreadable},
     {"field", Destination::Entered},      {"xe", Destination::Entered},       {"tc", Destination::Entered},
+    {"shppict", Destination::Entered},    {"nonshppict", Destination::Spare},
     {"stylesheet", Destination::Skipped}, {"annotation", Destination::Skipped},
     {"header", Destination::Skipped},     {"headerl", Destination::Skipped},  {"headerr", Destination::Skipped},
     {"headerf", Destination::Skipped},    {"footer", Destination::Skipped},   {"footerl", Destination::Skipped},
@@ -212,6 +213,8 @@ inline constexpr FormatWord<RtfPicture> pictureWords[] = {
     {"piccropl",  RtfPicture::CropLeft,   &RtfPicture::cropLeft},
     {"piccropr",  RtfPicture::CropRight,  &RtfPicture::cropRight},
     {"bin",       RtfPicture::Binary,     &RtfPicture::binaryLength},
+    {"pngblip",   RtfPicture::File,       &RtfPicture::isFile, Form::OnlyRead},
+    {"jpegblip",  RtfPicture::File,       &RtfPicture::isFile, Form::OnlyRead},
 };
 
 inline constexpr FormatWord<RtfResource> resourceWords[] = {

@@ -1,5 +1,5 @@
-// Inline graphics in rich text. Best is the resource that a picture names, in this book or in another; else its
-// metafile becomes a bitmap.
+// Inline graphics in rich text. Best is the resource that a picture names, in this book or in another; else what it
+// brings along becomes a bitmap.
 
 #include "base/text/inner/richtext.h"
 
@@ -113,18 +113,29 @@ Result<FetchedPicture> resolve(const RtfResource& reference, CDBID view, OtherBo
     return copyFromBook(reference, *book, view, others);
 }
 
-Result<RESREF> importMetafile(const RtfPicture& picture)
+Result<RESREF> importData(const RtfPicture& picture)
 {
+    const auto wide = [&](int length) { return MulDiv(length, picture.scaleX, 100); };
+    const auto high = [&](int length) { return MulDiv(length, picture.scaleY, 100); };
+    const RECT cropTwips{wide(picture.cropLeft), high(picture.cropTop), wide(picture.cropRight),
+                         high(picture.cropBottom)};
+    const SIZE goalTwips{wide(picture.goalWidth), high(picture.goalHeight)};
+    if (picture.isFile)
+        return importPictureFile(picture.data, goalTwips, cropTwips);
+
     const HMETAFILE metafile = picture.given & RtfPicture::Metafile && !picture.data.empty()
         ? SetMetaFileBitsEx(uint32_t(picture.data.size()), picture.data.data())
         : 0;
     if (!metafile)
         return Status::PictureNotStored;
     const AtExit free([&] { DeleteMetaFile(metafile); });
-    const auto wide = [&](int length) { return MulDiv(length, picture.scaleX, 100); };
-    const auto high = [&](int length) { return MulDiv(length, picture.scaleY, 100); };
-    return wwImportMetafile({picture.mapMode, wide(picture.width), high(picture.height), metafile},
-                            {wide(picture.cropLeft), high(picture.cropTop)});
+    METAFILEPICT played{picture.mapMode, wide(picture.width), high(picture.height), metafile};
+    // Some programs tell a size in pixels there, and the true one only as the goal.
+    if (goalTwips.cx > 0 && goalTwips.cy > 0) {
+        played.xExt = inHundredthsOfMillimetre(goalTwips.cx);
+        played.yExt = inHundredthsOfMillimetre(goalTwips.cy);
+    }
+    return wwImportMetafile(played, {cropTwips.left, cropTwips.top});
 }
 
 }
@@ -147,7 +158,7 @@ Result<FetchedPicture> fetchPicture(const RtfPicture& picture, CDBID view, Other
 {
     if (const Result<FetchedPicture> named = resolve(picture.resource, view, others))
         return named;
-    TRY_SET(const RESREF made, importMetafile(picture));
+    TRY_SET(const RESREF made, importData(picture));
     return FetchedPicture{made, true};
 }
 

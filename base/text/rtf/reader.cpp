@@ -82,8 +82,7 @@ private:
             readRun([&](const Token& token) { return apply(headerWords, token, context_.header); });
             [[fallthrough]];
         case Destination::Entered:
-            context_.groupsOpened += scanner_.depth() > 1;
-            return none;
+            return enterGroup();
         case Destination::Fonts:
             return readFont();
         case Destination::Colors:
@@ -96,10 +95,21 @@ private:
         case Destination::Unreadable:
             scanner_.stop();
             return RtfUnit::Stopped;
+        case Destination::Spare:
+            // For readers that couldn't take the picture before it.
+            if (!(context_.picture.given & RtfPicture::File))
+                return enterGroup();
+            break;
         case Destination::Skipped:
             break;
         }
         scanner_.leaveGroup(scanner_.depth());
+        return none;
+    }
+
+    Found enterGroup()
+    {
+        context_.groupsOpened += scanner_.depth() > 1;
         return none;
     }
 
