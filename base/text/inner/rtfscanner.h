@@ -14,6 +14,7 @@ struct Token {
     Kind kind = End;
     char character = 0;
     bool escaped = false;   // a ";" that ends nothing
+    bool isSymbol = false;  // a character of the font "Symbol"
     bool starred = false;   // a word behind \*
     std::string word = {};  // in lower case
     int parameter = 1;

@@ -2,6 +2,8 @@
 
 #include "base/text/inner/richdocument.h"
 
+#include "platform/symbolfont.h"
+
 #include <algorithm>
 #include <map>
 
@@ -123,6 +125,9 @@ private:
     Status takeText(const RTFCTX& context)
     {
         std::string text = withBreaks(context);
+        // Properties of hotwords have no fonts.
+        if (context.isSymbol && format_.hidden)
+            text.assign(text.size(), '?');
         // Fields part their lines with both.
         for (size_t end = text.find('\n'); end != text.npos && !format_.hidden; end = text.find('\n', end + 1))
             if (end == 0 || text[end - 1] != '\r')
@@ -130,7 +135,10 @@ private:
         if (!text.empty()) {
             if (!document.paragraph)
                 document.paragraph = context.paragraph;
-            TRY(add({format_, std::move(text)}));
+            RichFormat format = format_;
+            if (context.isSymbol)
+                takeFace(format.font, {.name = symbolFace});
+            TRY(add({std::move(format), std::move(text)}));
         }
         if (context.breaks & RTFCTX::GroupEnd && !saved_.empty()) {
             format_ = saved_.back();

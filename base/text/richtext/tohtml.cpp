@@ -2,6 +2,9 @@
 
 #include "base/text/inner/richtext.h"
 
+#include "platform/symbolfont.h"
+#include "platform/text.h"
+
 #include <cstdio>
 
 namespace base {
@@ -27,7 +30,7 @@ std::string openingOf(const StoredText& text, const RunFormat& run)
     return style;
 }
 
-void addEscaped(std::string& html, std::string_view text)
+void addEscaped(std::string& html, std::string_view text, bool isSymbol)
 {
     for (const char byte : text)
         switch (byte) {
@@ -44,7 +47,10 @@ void addEscaped(std::string& html, std::string_view text)
         case graphicCharacter:
             break;
         default:
-            html += byte;
+            if (isSymbol && uint8_t(byte) >= ' ')
+                html += "&#" + std::to_string(symbolLetters[uint8_t(byte) - ' ']) + ';';
+            else
+                html += byte;
         }
 }
 
@@ -56,7 +62,8 @@ std::string fieldToHtml(const StoredText& text, TextRange range)
     for (int from = range.from, run = text.findRun(from).run(); from < range.to && run < text.runCount(); run++) {
         const int to = std::clamp(text.runEnd(run), from, range.to);
         html += openingOf(text, text.runFormat(run));
-        addEscaped(html, textOf(text, {std::exchange(from, to), to}));
+        const bool isSymbol = lstrcmpi(text.getFontDesc(text.runFormat(run).font).face(), symbolFace) == 0;
+        addEscaped(html, textOf(text, {std::exchange(from, to), to}), isSymbol);
         html += "</span>";
     }
     return html + "</div>";

@@ -44,6 +44,7 @@ public:
         context_.groupsOpened = 0;
         context_.resets = context_.breaks = 0;
         context_.text.clear();
+        context_.isSymbol = false;
         context_.character.given = context_.paragraph.given = context_.section.given = context_.document.given = 0;
 
         std::optional<RtfUnit> unit = last == RtfUnit::Font ? readFont() : last == RtfUnit::Color ? readColor() : none;
@@ -206,6 +207,9 @@ private:
             const Token& token = scanner_.peek();
             const Word<char>* const symbol = findWord(symbols, token.word);
             if (symbol || token.kind == Token::Character) {
+                if (!context_.text.empty() && token.isSymbol != context_.isSymbol)
+                    break;
+                context_.isSymbol = token.isSymbol;
                 if (const char character = symbol ? symbol->value : token.character)
                     context_.text += character;
             } else if (const Word<uint32_t>* const word = findWord(breakWords, token.word)) {
@@ -229,7 +233,7 @@ private:
             if (token.character == ';' && !token.escaped)
                 break;
             if (uint8_t(token.character) >= ' ' && text.size() < longest)
-                text += token.character;
+                text += token.isSymbol ? '?' : token.character;
         }
         return text;
     }

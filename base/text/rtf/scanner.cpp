@@ -1,10 +1,12 @@
 // Cuts rich text into tokens. Line ends mean nothing in it; binary data are skipped by their length. All
-// characters arrive in the system code page, whichever the text names as its own; "?" is one that it doesn't have.
+// characters arrive in the system code page, whichever the text names as its own. What that doesn't have is taken from
+// the font "Symbol", and is "?" if that hasn't it either.
 
 #include "base/text/inner/rtfscanner.h"
 
 #include "base/text/inner/rtfwords.h"
 #include "platform/codepage.h"
+#include "platform/symbolfont.h"
 #include "platform/text.h"
 
 #include <algorithm>
@@ -20,6 +22,13 @@ constexpr int largestParameter = 999'999'999;  // two of them can be added
 
 bool isDigit(int byte) { return byte >= '0' && byte <= '9'; }
 bool isLetter(int byte) { return (byte | 0x20) >= 'a' && (byte | 0x20) <= 'z'; }
+
+// 0: the code page has it or spells it out, or the font "Symbol" doesn't have it.
+char symbolInPlaceOf(char16_t letter)
+{
+    const char symbol = letter == '?' ? '\0' : characterOfSymbol(letter);
+    return symbol && InCodePage(std::u16string_view(&letter, 1)) == "?" ? symbol : '\0';
+}
 
 Token escapedCharacter(int byte) { return {.kind = Token::Character, .character = char(byte), .escaped = true}; }
 
@@ -128,9 +137,20 @@ void Scanner::takeOfPage(char byte)
 
 void Scanner::spellLetters()
 {
-    if (letters_.size() > 1)
-        for (const char byte : InCodePage(letters_).substr(1))
-            ahead_.push_back(escapedCharacter(byte));
+    for (size_t from = 1; from < letters_.size();) {
+        size_t to = from;
+        char symbol = 0;
+        while (to < letters_.size() && !(symbol = symbolInPlaceOf(letters_[to])))
+            to++;
+        if (to > from)
+            for (const char byte : InCodePage(letters_.substr(from - 1, to - from + 1)).substr(1))
+                ahead_.push_back(escapedCharacter(byte));
+        if (symbol) {
+            ahead_.push_back(escapedCharacter(symbol));
+            ahead_.back().isSymbol = true;
+        }
+        from = to + 1;
+    }
     letters_.resize(1);
 }
 

@@ -4,6 +4,7 @@
 
 #include "base/text/inner/rtfwords.h"
 #include "platform/codepage.h"
+#include "platform/symbolfont.h"
 #include "platform/text.h"
 
 #include <utility>
@@ -75,6 +76,7 @@ private:
 namespace {
 
 constexpr size_t pictureBytesInLine = 32;
+constexpr int symbolCharset = 2;  // its characters are no letters of the code page
 constexpr uint32_t everything = ~0u;
 
 template<class Format, size_t count>
@@ -152,6 +154,8 @@ void writeFont(Output& out, const RtfFont& font)
     out.word("f", font.number);
     if (const std::string_view family = nameOf(families, font.family); !family.empty())
         out.word(family);
+    if (platform::lstrcmpi(font.name, platform::symbolFace) == 0)
+        out.word("fcharset", symbolCharset);
     writeEscaped(out, font.name);
     out.put(";}");
 }

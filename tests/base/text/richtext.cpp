@@ -71,7 +71,7 @@ link
 })",
          "[Sans18b]T\xEDtulo\r\n[Sans]\x95\t\x93[Mono#255]a[Sansu]link[Sans]\r\n"},
         {R"({\rtf1\ansi\ansicpg932\deff0 a\'83\'bf\'81\'8bC\u241\'3f\rquote})",
-         "[]a?\xB0"
+         "[]a[Symbol]a[]\xB0"
          "C\xF1\x92"},
         // A paragraph may end with its cell, and an empty cell stand behind a text.
         {R"({\rtf1 a\par{\trowd{{\pard\intbl b\par}{\pard\intbl c\par}\cell}{{\pard\intbl d\par}\cell}\row}\pard\intbl\cell e\cell\row})",
