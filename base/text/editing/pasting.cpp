@@ -18,6 +18,8 @@
 #include "platform/clipboard.h"
 #include "platform/codepage.h"
 #include "platform/input.h"
+#include "platform/symbolfont.h"
+#include "platform/text.h"
 
 namespace base {
 namespace {
@@ -117,8 +119,14 @@ Result<int> pasteIntoLine(StoredText& text, TextRange range, uint32_t format, HA
     TRY_SET(count, cutToFirstLine(text, range.from, count));
     setParaFormat(text, paragraphs);
     if (count > 0 && text.hasRuns()) {
-        const FDESC font = text.getFontDesc(text.runFormat(text.findRun(range.from).before).font);
-        TRY(changeRangeFonts(text, range.from, range.from + count, [&](FDESC& each) { each = font; }));
+        const FDESC own = text.getFontDesc(text.runFormat(text.findRun(range.from).before).font);
+        TRY(changeRangeFonts(text, range.from, range.from + count, [&](FDESC& font) {
+            // Ohms would be watts without their font, and m² would be m2.
+            const FDESC given = std::exchange(font, own);
+            if (lstrcmpi(given.face(), symbolFace) == 0)
+                font.setFace(symbolFace);
+            font.style = uint8_t((font.style & ~FDESC::ScriptPosition) | (given.style & FDESC::ScriptPosition));
+        }));
         TRY(setRangeColor(text, text.field().stroke(), range.from, count));
     }
     return count;
