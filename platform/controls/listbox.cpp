@@ -663,6 +663,7 @@ bool ListBox::workKey(WPARAM key)
     case VK_SPACE:
         if (!holds(caret_) || selectsOne())
             return false;
+        typed_ = {};
         if (has(LBS_EXTENDEDSEL) && GetKeyState(VK_CONTROL) >= 0)
             selectOnly(caret_);
         else

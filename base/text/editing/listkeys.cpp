@@ -71,6 +71,7 @@ void listKey(CurrentText& text, StoreMessage message, uint8_t code)
     const bool several = text.field().selectsSeveral;
     if (typed && several && code == ' ') {
         showSelected(text, old, !text.line(old).selected);
+        typedIntoList = {};
         return;
     }
 
