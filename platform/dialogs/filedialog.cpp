@@ -38,8 +38,10 @@ std::vector<Type> typesOf(const char* filter)
         if (patterns.empty())
             break;
         const QString shown = qtText(name);
-        // Here a name need not have a dot.
-        const QStringList all = qtText(patterns.c_str()).replace("*.*", "*").split(';', Qt::SkipEmptyParts);
+        // Here a name need not have a dot. Behind a blank Qt would see another pattern.
+        QStringList all = qtText(patterns.c_str()).replace("*.*", "*").remove(' ').split(';', Qt::SkipEmptyParts);
+        if (all.isEmpty())
+            all += "*";
         const bool isExtension = all[0].startsWith("*.") && all[0].indexOf('*', 1) < 0 && !all[0].contains('?');
         types.push_back({shown.left(shown.lastIndexOf('(')).trimmed() + " (" + all.join(' ') + ')', all,
                          isExtension ? all[0].mid(1) : ""});
@@ -247,11 +249,18 @@ bool FileDialog::mayReplace(const QString& file) const
 
 bool FileDialog::take(const QStringList& chosen)
 {
-    if (auto* const name = chooser_.findChild<QLineEdit*>("fileNameEdit"); name && pane_) {
-        CopyText(request_.lpstrFile, request_.nMaxFile, Bytes(name->text().trimmed().toStdU16String()));
+    const auto* const name = chooser_.findChild<QLineEdit*>("fileNameEdit");
+    const QString typed = name ? name->text().trimmed() : "";
+    if (name && pane_) {
+        CopyText(request_.lpstrFile, request_.nMaxFile, Bytes(typed.toStdU16String()));
         if (tell(CDN_NAMETYPED))
             return true;
     }
+    // Several are typed in quotation marks, whatever is asked for.
+    if (chosen.size() > 1 && !has(OFN_ALLOWMULTISELECT))
+        return refuse(typed, "The file name is not valid.");
+    if (chosen.isEmpty())
+        return false;
     QStringList files;
     for (const QString& file : chosen)
         files += meantBy(file);
