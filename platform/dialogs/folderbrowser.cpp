@@ -1,70 +1,59 @@
-// The dialog for choosing a folder. Its caller's function works a dialog that never shows, in place of Qt's.
+// The dialog for choosing a folder is that for files. The dialog of its hook, which never shows, is the one that the
+// caller's function works.
 
 #include "platform/commondialogs.h"
-#include "platform/file.h"
-#include "platform/inner/filechooser.h"
-#include "platform/inner/path.h"
-#include "platform/inner/thread.h"
-#include "platform/process.h"
-
-#include "common/guards.h"
 
 namespace platform {
 namespace {
 
-constexpr const char* layout = "dialog 0 0 10 10 \"Browse for Folder\" style=0x80000000";
-
 struct Browser {
+    const BROWSEINFO& request;
     std::string folder;  // that it begins with
     bool mayTake = true;
 };
 
-intptr_t procedure(HWND window, uint32_t message, WPARAM, LPARAM lParam)
+intptr_t hook(HWND dialog, uint32_t message, WPARAM, LPARAM lParam)
 {
     if (message == WM_INITDIALOG)
-        SetWindowLong(window, DWL_USER, lParam);
-    auto* const browser = reinterpret_cast<Browser*>(GetWindowLong(window, DWL_USER));
-    if (message == BFFM_ENABLEOK)
-        browser->mayTake = lParam != 0;
-    else if (message == BFFM_SETSELECTION && lParam)
-        browser->folder = reinterpret_cast<const char*>(lParam);
-    return 0;
-}
-
-std::string browse(const BROWSEINFO& request)
-{
-    Browser browser;
-    const HWND window =
-        CreateDialogIndirectParam(0, layout, request.hwndOwner, procedure, reinterpret_cast<LPARAM>(&browser));
-    const AtExit end([&] { DestroyWindow(window); });
-    const auto tell = [&](uint32_t notice, const std::string& folder) {
-        if (request.lpfn)
-            request.lpfn(window, notice, reinterpret_cast<LPARAM>(folder.c_str()), request.lParam);
+        SetWindowLong(dialog, DWL_USER, lParam);
+    auto* const files = reinterpret_cast<OPENFILENAME*>(GetWindowLong(dialog, DWL_USER));
+    if (!files)
+        return 0;
+    Browser& browser = *reinterpret_cast<Browser*>(files->lCustData);
+    const auto tell = [&](uint32_t notice, const char* folder) {
+        if (browser.request.lpfn)
+            browser.request.lpfn(dialog, notice, reinterpret_cast<LPARAM>(folder), browser.request.lParam);
     };
-    if (request.lpszTitle && *request.lpszTitle)
-        SetWindowText(window, request.lpszTitle);
-    tell(BFFM_INITIALIZED, "");
-
-    FileChooser chooser(request.hwndOwner, qtText(GetWindowText(window).c_str()));
-    chooser.setFileMode(QFileDialog::Directory);
-    chooser.setOption(QFileDialog::ShowDirsOnly);
-    chooser.setDirectory(folderFor(browser.folder.c_str()));
-    std::string chosen;
-    const bool isTaken = chooser.run([&](const QStringList& files) {
-        chosen = DrivePath(files[0].toStdString());
-        tell(BFFM_SELCHANGED, chosen);
-        return browser.mayTake;
-    });
-    return isTaken ? chosen : "";
+    if (message == WM_INITDIALOG) {
+        tell(BFFM_INITIALIZED, "");
+        files->lpstrInitialDir = browser.folder.c_str();
+    } else if (message == BFFM_SETSELECTION && lParam) {
+        browser.folder = reinterpret_cast<const char*>(lParam);
+    } else if (message == BFFM_ENABLEOK) {
+        browser.mayTake = lParam != 0;
+    } else if (message == WM_NOTIFY && reinterpret_cast<const OFNOTIFY*>(lParam)->hdr.code == CDN_FILEOK) {
+        tell(BFFM_SELCHANGED, files->lpstrFile);
+        return !browser.mayTake;
+    }
+    return 0;
 }
 
 }
 
 std::string SHBrowseForFolder(const BROWSEINFO* request)
 {
-    std::string chosen;
-    CallOnUiThread([&] { chosen = isUiThread() ? browse(*request) : ""; });
-    return chosen;
+    constexpr uint32_t longestPath = 32000;  // as a script's text may be
+    std::string chosen(longestPath, '\0');
+    Browser browser{.request = *request, .folder = ""};
+    const bool hasTitle = request->lpszTitle && *request->lpszTitle;
+    OPENFILENAME files{.hwndOwner = request->hwndOwner,
+                       .lpstrFile = chosen.data(),
+                       .nMaxFile = longestPath,
+                       .lpstrTitle = hasTitle ? request->lpszTitle : "Browse for Folder",
+                       .Flags = OFN_CHOOSEFOLDER | OFN_ENABLEHOOK,
+                       .lCustData = reinterpret_cast<LPARAM>(&browser),
+                       .lpfnHook = hook};
+    return GetOpenFileName(&files) ? chosen.c_str() : "";
 }
 
 }
