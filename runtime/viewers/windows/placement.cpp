@@ -34,6 +34,13 @@ POINT keptInside(POINT position, SIZE frame, const RECT& room)
             std::max(room.top, std::min(position.y, room.bottom - frame.cy))};
 }
 
+// Its place was chosen for a larger screen. Left of the screen and above it scripts hide windows.
+bool isOutOfSight(POINT position, SIZE frame)
+{
+    return position.x + frame.cx / 2 > GetSystemMetrics(SM_CXMAXTRACK)
+        || position.y + frame.cy / 2 > GetSystemMetrics(SM_CYMAXTRACK);
+}
+
 // The page window that fills the room from there on. On the screen a row of icons stays free.
 SIZE filling(VIEWER& viewer, POINT position, RECT room)
 {
@@ -76,6 +83,9 @@ bool placeNewViewer(VIEWER& viewer, const ViewerSettings& settings, VALUE firstP
     const PositionKind positionKind{settings.defaultPositionKind};
     if (positionKind == PositionKind::Given) {
         position = {settings.defaultX, settings.defaultY};
+        const SIZE frame = client ? frameSizeFor(viewer, *client) : SIZE{};
+        if (viewer.viewerType != ViewerType::Child && isOutOfSight(*position, frame))
+            position = client ? keptInside(*position, frame, room) : POINT{room.left, room.top};
     } else if (positionKind == PositionKind::Cascade) {
         const RECT now = frameRectOf(viewer);
         if (!isMainViewer(viewer))
