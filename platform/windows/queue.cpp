@@ -81,9 +81,6 @@ void StartQt(int& argc, char** argv)
                 std::_Exit(EXIT_FAILURE);
             }
         });
-    // By this name task lists find the icon in "vellumia.desktop", whatever link the program was started through.
-    QGuiApplication::setApplicationName("vellumia");
-    QGuiApplication::setDesktopFileName("vellumia");
     // Only with an X server can programs place their windows. But where that isn't scaled with the screen, the desktop
     // magnifies them, and all letters are blurred.
     constexpr const char *placing = "xcb;wayland", *sharp = "wayland;xcb";
@@ -91,6 +88,10 @@ void StartQt(int& argc, char** argv)
         qputenv("QT_QPA_PLATFORM",
                 qEnvironmentVariableIsSet("WAYLAND_DISPLAY") && scaleOn(sharp) > 1 && scaleOn(placing) <= 1 ? sharp
                                                                                                             : placing);
+    // By this name task lists find the icon in "vellumia.desktop", whatever link the program was started through. The
+    // end of an application, as scaleOn's, forgets it.
+    QGuiApplication::setApplicationName("vellumia");
+    QGuiApplication::setDesktopFileName("vellumia");
     noteStart();
     application = new QApplication(argc, argv);
     // Qt has taken the user's: letters, numbers and month names of the C library would follow it.
