@@ -131,6 +131,9 @@ std::vector<uint32_t> importableFormats(const QMimeData& outside)
     for (const QString& type : outside.formats())
         if (const uint32_t format = formatOf(type); format && !std::ranges::count(formats, format))
             formats.push_back(format);
+    // Some programs give a page of the web without its words; a picture has none.
+    if (outside.hasHtml() && !std::ranges::count(formats, CF_TEXT) && !std::ranges::count(formats, CF_DIB))
+        formats.push_back(CF_TEXT);
     return formats;
 }
 
@@ -139,8 +142,9 @@ HGLOBAL importFormat(const QMimeData& outside, uint32_t format)
     if (format == CF_DIB)
         return importPicture(outside);
     if (format == CF_TEXT) {
-        const std::u16string text = outside.text().replace("\r\n", "\n").replace("\n", "\r\n").toStdU16String();
-        return blockOf(InCodePage(std::u16string_view(text)), 1);
+        QString text = outside.hasText() ? outside.text() : textOfMarkup(outside.html());
+        text.replace("\r\n", "\n").replace("\n", "\r\n");
+        return blockOf(InCodePage(text.toStdU16String()), 1);
     }
     if (format == fileNameFormat()) {
         const QString file = outside.urls().value(0).toLocalFile();

@@ -7,6 +7,7 @@
 
 class QByteArray;
 class QMimeData;
+class QString;
 
 namespace platform {
 
@@ -16,6 +17,8 @@ void exportFormat(QMimeData& outside, uint32_t format, HGLOBAL data);
 std::vector<uint32_t> importableFormats(const QMimeData& outside);
 // A new block; 0 when the data are gone or damaged.
 HGLOBAL importFormat(const QMimeData& outside, uint32_t format);
+
+QString textOfMarkup(QString markup);
 
 // As ReadPictureFile, from the bytes of such a file.
 HGLOBAL readPictureData(QByteArray data);
