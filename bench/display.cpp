@@ -153,6 +153,15 @@ void repaintInQt(benchmark::State& state)
 }
 BENCHMARK(repaintInQt);
 
+void repaintInQtSmooth(benchmark::State& state)
+{
+    Scene scene;
+    scene.view.setRenderHint(QPainter::Antialiasing);
+    for (auto _ : state)
+        scene.paint(scene.picture.rect());
+}
+BENCHMARK(repaintInQtSmooth);
+
 void moveOne(benchmark::State& state)
 {
     const Page& shown = page();
@@ -164,9 +173,10 @@ void moveOne(benchmark::State& state)
 }
 BENCHMARK(moveOne);
 
-void moveOneInQt(benchmark::State& state)
+void moveOneInQt(benchmark::State& state, bool smooth)
 {
     Scene scene;
+    scene.view.setRenderHint(QPainter::Antialiasing, smooth);
     QGraphicsItem& item = *scene.items[moving];
     int step = 0;
     for (auto _ : state) {
@@ -175,7 +185,8 @@ void moveOneInQt(benchmark::State& state)
         scene.paint(before | item.sceneBoundingRect().toAlignedRect());
     }
 }
-BENCHMARK(moveOneInQt);
+BENCHMARK_CAPTURE(moveOneInQt, stepped, false);
+BENCHMARK_CAPTURE(moveOneInQt, smooth, true);
 
 void hitTest(benchmark::State& state)
 {

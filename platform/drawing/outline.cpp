@@ -210,24 +210,4 @@ void addPolygon(Pixels& pixels, const QRect& limit, const std::vector<POINT>& po
         addPolygonRows(pixels, limit & QRect(limit.left(), top, limit.width(), rows), points, rule);
 }
 
-// Painters make smooth edges a few rows at a time, the fewer the more edges there are, and each time go along the whole
-// of each edge in these rows. With many long ones that takes minutes.
-bool isSoonSmooth(const QPainterPath& shape, double height)
-{
-    constexpr double most = 25e6;     // pixels to go along: a fifth of a second
-    constexpr double rowByRow = 100;  // from so many edges on
-    double length = 0;
-    int edges = 0;
-    for (int i = 1; i < shape.elementCount(); i++) {
-        // The shortest take their time as well.
-        const QRectF box = QRectF(shape.elementAt(i - 1), shape.elementAt(i)).normalized().adjusted(0, 0, 10, 10);
-        const double rows = std::min(box.bottom(), height) - std::max(box.top(), 0.0);
-        if (rows > 0) {
-            length += rows * (box.width() + box.height());
-            edges++;
-        }
-    }
-    return length * std::min(1.0, edges / rowByRow) <= most;
-}
-
 }

@@ -8,7 +8,7 @@
 
 #include "platform/inner/draw.h"
 
-#include "platform/inner/outline.h"
+#include "platform/inner/coverage.h"
 
 #include <QPainter>
 
@@ -126,8 +126,10 @@ Ink enlarged(const Ink& ink, int scale)
 
 void repeatPixels(uint32_t* to, const uint32_t* from, int count, int times)
 {
-    // Nearly all: a plain loop, so that the compiler makes quick work of it.
-    if (times == 2)
+    // Nearly all: plain loops, so that the compiler makes quick work of them.
+    if (times == 1)
+        std::copy_n(from, count, to);
+    else if (times == 2)
         for (int x = 0; x < count / 2; x++)
             to[2 * x] = to[2 * x + 1] = from[x];
     else
@@ -149,6 +151,27 @@ public:
             rows_.emplace(ink, brushOrigin, box);
     }
 
+    // Pixels that are covered in part get so much of the new colour. It can come of another ground than what is there.
+    void paint(int y, const std::vector<Coverage::Piece>& pieces, const uint32_t* ground)
+    {
+        uint32_t* const target = surface_.row(y);
+        for (const auto [left, right, parts] : pieces) {
+            if (parts == Coverage::whole && !ground) {
+                paint(y, left, right);
+            } else if (!rows_) {
+                for (int x = left; x < right; x++)
+                    target[x] = mixed(target[x], ink_.colour, parts);
+            } else {
+                below_.assign(target + left, target + right);
+                if (ground)
+                    std::copy(ground + left, ground + right, target + left);
+                paint(y, left, right);
+                for (int x = left; x < right; x++)
+                    target[x] = mixed(below_[size_t(x - left)], target[x], parts);
+            }
+        }
+    }
+
     void paint(int y, int left, int right)
     {
         uint32_t* const target = surface_.row(y) + left;
@@ -166,12 +189,21 @@ public:
     }
 
 private:
+    // Two channels at a time.
+    static uint32_t mixed(uint32_t from, uint32_t to, int parts)
+    {
+        constexpr uint32_t even = 0xFF00FF;
+        const auto b = uint32_t(parts), a = Coverage::whole - b;
+        const uint32_t low = (from & even) * a + (to & even) * b;
+        return (low >> 8 & even) | (((from >> 8 & even) * a + (to >> 8 & even) * b) & ~even);
+    }
+
     Surface& surface_;
     const Ink& ink_;
     const RasterOperation& operation_;
     int left_;
     std::optional<InkRows> rows_;  // none for a plain fill
-    std::vector<uint32_t> before_;
+    std::vector<uint32_t> before_, below_;
 };
 
 }
@@ -234,6 +266,26 @@ QRect paintPixels(const Context& context, Surface& picture, const Pixels& pixels
                     painter.paint(row, from * scale, to * scale);
     }
     return box;
+}
+
+void paintCovered(const Context& context, Surface& picture, const Region& area, const std::vector<Layer>& layers,
+                  const RasterOperation& operation, bool blends)
+{
+    for (const QRect& part : area) {
+        const QRect r = enlarged(part, picture.scale);
+        // What lies above is combined with the ground as well, not with what lies below.
+        const QImage ground = layers.size() > 1 && !operation.copiesPattern() ? picture.image.copy(r) : QImage();
+        for (const Layer& layer : layers) {
+            const Ink cells = enlarged(layer.ink, picture.scale);
+            RowPainter painter(picture, enlarged(context.brushOrigin, picture.scale), cells, operation, r);
+            const bool isAbove = !ground.isNull() && &layer != layers.data();
+            layer.coverage.visit(r, blends, [&](int y, const std::vector<Coverage::Piece>& pieces) {
+                const auto* const row =
+                    isAbove ? reinterpret_cast<const uint32_t*>(ground.constScanLine(y - r.top())) : nullptr;
+                painter.paint(y, pieces, isAbove ? row - r.left() : nullptr);
+            });
+        }
+    }
 }
 
 }

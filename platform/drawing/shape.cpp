@@ -3,11 +3,10 @@
 
 #include "platform/inner/draw.h"
 
-#include "platform/inner/outline.h"
+#include "platform/inner/coverage.h"
 #include "platform/screenscale.h"
 
 #include <QPainter>
-#include <QPainterPath>
 
 #include <cmath>
 #include <numeric>
@@ -46,6 +45,9 @@ struct Pen {
         if (width == 1)
             dashes = dashesOf(pen.lopnStyle);
     }
+
+    // It goes through the middle of pixels when its width is odd.
+    double middle() const { return width % 2 / 2.0; }
 
     int width = 0;        // 0: no line
     bool inside = false;  // closed shapes keep it within their rectangle
@@ -126,17 +128,34 @@ void paintShape(QPainter& painter, const Context& context, const Pen& pen, const
     calls(painter);
 }
 
-// Straight ones lie between pixels.
-enum class Edges { Straight, Smooth };
+// What people see of a shape in place of its pixels: line and inside with smooth edges. None for straight ones, which lie
+// between pixels.
+using Smooth = std::function<void(Coverage& line, Coverage& inside)>;
 
-// Paints what was marked. Sheets and finer pictures get the calls. The pen leaves the box no further than it is wide.
-void put(Context& context, Marks& marks, const QRect& box, Edges edges, const std::function<void(QPainter&)>& calls)
+void paintSmooth(const Context& context, Surface& fine, const QRect& area, const Smooth& smooth,
+                 const RasterOperation& operation, bool blends)
 {
-    const Pen pen(context);
+    Coverage line(fine.scale), inside(fine.scale);
+    smooth(line, inside);
+    const std::optional<Ink> filling = inside.isEmpty() ? std::nullopt : inkOf(context, *context.brush.object);
+    Ink ink;
+    ink.colour = context.pixel(context.pen.object->description.lopnColor);
+    std::vector<Layer> layers;
+    if (filling && !operation.isVoid(*filling))
+        layers.push_back({inside, *filling});
+    if (!line.isEmpty())
+        layers.push_back({line, ink});
+    paintCovered(context, fine, context.clip & area, layers, operation, blends);
+}
+
+// Paints what was marked. Sheets get the calls. The pen leaves the box no further than it is wide.
+void put(Context& context, const Pen& pen, Marks& marks, const QRect& box, const Smooth& smooth,
+         const std::function<void(QPainter&)>& calls)
+{
     // What inverts must come out the same the second time, so it has no smooth edges.
     const bool blends = (context.rop2 == R2_COPYPEN || context.rop2 == R2_MASKPEN) && !context.surface->mono;
-    // Where a painter begins with dashes depends on what of them shows.
-    const bool isSmooth = edges == Edges::Smooth && pen.dashes.empty() && (blends || ScreenScale() > 1);
+    // Dashes are counted in whole pixels.
+    const bool isSmooth = smooth && pen.dashes.empty() && (blends || ScreenScale() > 1);
     if (isSmooth)
         context.surface->refine();
     const RasterOperation operation = RasterOperation::ofPenMode(context.rop2);
@@ -165,14 +184,7 @@ void put(Context& context, Marks& marks, const QRect& box, Edges edges, const st
         // A smooth edge reaches into pixels that aren't marked.
         const int beside = pen.width / 2;
         painted = box.adjusted(-beside, -beside, beside, beside);
-        paintPicture(*fine, context.clip & painted, context.rop2, [&](QPainter& painter) {
-            painter.setRenderHint(QPainter::Antialiasing, blends);
-            // A pen of odd width goes through the middle of pixels.
-            const double middle = pen.width % 2 / 2.0;
-            painter.translate(middle, middle);
-            painter.setBrushOrigin(QPointF(context.brushOrigin.x - middle, context.brushOrigin.y - middle));
-            paintShape(painter, context, pen, painterBrush(inkOf(context, *context.brush.object)), calls);
-        });
+        paintSmooth(context, *fine, painted, smooth, operation, blends);
     }
     if (!context.surface->page) {
         if (context.kind != Context::Kind::Memory && !painted.isEmpty())
@@ -207,24 +219,25 @@ QPolygon polygonOf(const std::vector<POINT>& points)
     return polygon;
 }
 
-// Thin lines across and down are sharp as they are, and painters take long for some shapes. What they fill for a line is
-// its outline.
-Edges edgesOf(const Context& context, const std::vector<POINT>& points)
+// Thin lines across and down are sharp as they are.
+Smooth smoothLines(const Pen& pen, const std::vector<POINT>& points, std::optional<FillRule> filling = {})
 {
-    constexpr size_t mostPoints = 4000;  // however near they lie; only metafiles have so many
-    const Pen pen(context);
+    constexpr size_t mostPoints = 4000;  // where all overlap, numbers hold no more; only metafiles have so many
     const auto isSlanted = [](POINT a, POINT b) { return a.x != b.x && a.y != b.y; };
     if (points.size() > mostPoints || (pen.width <= 1 && std::ranges::adjacent_find(points, isSlanted) == points.end()))
-        return Edges::Straight;
-    const int scale = ScreenScale();
-    QPainterPath filled;
-    filled.addPolygon(polygonOf(points));
-    if (pen.width > 0)
-        filled = QPainterPathStroker(QPen(Qt::black, pen.width, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin))
-                     .createStroke(filled);
-    return isSoonSmooth(QTransform::fromScale(scale, scale).map(filled), context.surface->height * scale)
-        ? Edges::Smooth
-        : Edges::Straight;
+        return {};
+    return [&pen, &points, filling](Coverage& line, Coverage& inside) {
+        const double middle = pen.middle();
+        std::vector<QPointF> way;
+        for (const POINT p : points)
+            way.emplace_back(p.x + middle, p.y + middle);
+        if (filling) {
+            inside.rule = *filling;
+            inside.addPolygon(way);
+        }
+        if (pen.width > 0)
+            line.addStroke(way, pen.width, filling.has_value());
+    };
 }
 
 // The way of the pen's middle, for painters.
@@ -254,8 +267,9 @@ void drawLines(Context& context, const std::vector<POINT>& points)
     if (points.size() < 2)
         return;
     Marks marks;
-    markLines(marks, context.clip.boundingRect(), Pen(context), points);
-    put(context, marks, boxRound(points), edgesOf(context, points),
+    const Pen pen(context);
+    markLines(marks, context.clip.boundingRect(), pen, points);
+    put(context, pen, marks, boxRound(points), smoothLines(pen, points),
         [&](QPainter& painter) { painter.drawPolyline(polygonOf(points)); });
 }
 
@@ -307,10 +321,8 @@ void cutIntoDashes(Marks& marks, const QRect& box, const Pen& pen)
     }
 }
 
-// The line of a rounded shape goes round a closed way; where it begins matters for
-// dashes only.
-void markRounded(Marks& marks, const QRect& clip, const QRect& rect, double across, double down, const Pen& pen,
-                 const Wedge* wedge)
+// The outer edge of the pen.
+Rounded outerEdge(const QRect& rect, double across, double down, const Pen& pen)
 {
     // Without a pen the last row and column stay free as well.
     const int before = pen.inside ? 0 : pen.width / 2, behind = pen.width ? pen.width - 1 - before : -1;
@@ -321,6 +333,31 @@ void markRounded(Marks& marks, const QRect& clip, const QRect& rect, double acro
     }
     outer.across = std::min(outer.across, outer.box.width() / 2.0);
     outer.down = std::min(outer.down, outer.box.height() / 2.0);
+    return outer;
+}
+
+Smooth smoothRounded(const Pen& pen, const QRect& rect, double across, double down)
+{
+    return [=, &pen](Coverage& line, Coverage& inside) {
+        const Rounded outer = outerEdge(rect, across, down, pen);
+        const auto add = [&](Coverage& to, double by, bool isHole) {
+            to.addRounded(QRectF(outer.box).adjusted(by, by, -by, -by), outer.across - by, outer.down - by, isHole);
+        };
+        // The line lies half on the filling.
+        add(inside, pen.width / 2.0, false);
+        if (pen.width == 0)
+            return;
+        add(line, 0, false);
+        add(line, pen.width, true);
+    };
+}
+
+// The line of a rounded shape goes round a closed way; where it begins matters for
+// dashes only.
+void markRounded(Marks& marks, const QRect& clip, const QRect& rect, double across, double down, const Pen& pen,
+                 const Wedge* wedge)
+{
+    const Rounded outer = outerEdge(rect, across, down, pen);
     const Rounded inner = outer.shrunk(pen.width);
     // Dashes are counted from their beginning, however little of the shape shows.
     const bool allOfIt = !pen.dashes.empty() && std::max(rect.width(), rect.height()) <= largestCounted;
@@ -427,7 +464,20 @@ bool drawArc(HDC handle, RECT logical, POINT first, POINT last, bool pie)
     } else {
         marks.inside = {};
     }
-    put(*context, marks, rect, Edges::Smooth, [&](QPainter& painter) {
+    const Smooth smooth = [&](Coverage& line, Coverage& inside) {
+        const QSizeF radii((rect.width() - 1) / 2.0, (rect.height() - 1) / 2.0);
+        const QPointF centre = rect.topLeft() + QPointF(radii.width() + pen.middle(), radii.height() + pen.middle());
+        const double angle = start * M_PI / 180;
+        std::vector<QPointF> way;
+        line.addArc(way, centre, radii, {std::cos(angle), -std::sin(angle)}, -length * M_PI / 180);
+        if (pie) {
+            way.push_back(centre);
+            inside.addPolygon(way);
+        }
+        if (pen.width > 0)
+            line.addStroke(way, pen.width, pie || whole);
+    };
+    put(*context, pen, marks, rect, smooth, [&](QPainter& painter) {
         const QRectF way = QRectF(rect).adjusted(0, 0, -1, -1);
         if (pie)
             painter.drawPie(way, int(std::lround(start * 16)), int(std::lround(length * 16)));
@@ -485,8 +535,9 @@ bool drawPolygon(Context& context, std::span<const POINT> points, FillRule rule)
     Marks marks;
     addPolygon(marks.inside, limit, way, rule);
     way.push_back(way.front());
-    markLines(marks, limit, Pen(context), way);
-    put(context, marks, boxRound(way), edgesOf(context, way), [&](QPainter& painter) {
+    const Pen pen(context);
+    markLines(marks, limit, pen, way);
+    put(context, pen, marks, boxRound(way), smoothLines(pen, way, rule), [&](QPainter& painter) {
         painter.drawPolygon(polygonOf(way), rule == FillRule::Winding ? Qt::WindingFill : Qt::OddEvenFill);
     });
     return true;
@@ -521,7 +572,7 @@ bool Rectangle(HDC handle, int left, int top, int right, int bottom)
                    {rect.left(), rect.bottom()},
                    {rect.left(), rect.top()}});
     }
-    put(*context, marks, rect, Edges::Straight, [&](QPainter& painter) {
+    put(*context, pen, marks, rect, {}, [&](QPainter& painter) {
         QPen outline = painter.pen();
         outline.setJoinStyle(Qt::MiterJoin);
         painter.setPen(outline);
@@ -543,7 +594,7 @@ bool RoundRect(HDC handle, int left, int top, int right, int bottom, int width, 
     markRounded(marks, context->clip.boundingRect(), rect, across, down, pen, nullptr);
     // The corners are those of the pen's outer edge.
     const double inset = pen.inside ? pen.width / 2.0 : 0;
-    put(*context, marks, rect, Edges::Smooth, [&](QPainter& painter) {
+    put(*context, pen, marks, rect, smoothRounded(pen, rect, across, down), [&](QPainter& painter) {
         paintRounded(painter, wayRound(rect, pen), pen, [&](const QRectF& line, double outside) {
             painter.drawRoundedRect(line, std::max(0.0, across - inset + outside),
                                     std::max(0.0, down - inset + outside));
@@ -560,8 +611,9 @@ bool Ellipse(HDC handle, int left, int top, int right, int bottom)
     const QRect rect = context->deviceRect({left, top, right, bottom});
     const Pen pen(*context);
     Marks marks;
-    markRounded(marks, context->clip.boundingRect(), rect, rect.width() / 2.0, rect.height() / 2.0, pen, nullptr);
-    put(*context, marks, rect, Edges::Smooth, [&](QPainter& painter) {
+    const double across = rect.width() / 2.0, down = rect.height() / 2.0;
+    markRounded(marks, context->clip.boundingRect(), rect, across, down, pen, nullptr);
+    put(*context, pen, marks, rect, smoothRounded(pen, rect, across, down), [&](QPainter& painter) {
         paintRounded(painter, wayRound(rect, pen), pen, [&](const QRectF& line, double) { painter.drawEllipse(line); });
     });
     return true;

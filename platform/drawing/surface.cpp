@@ -13,6 +13,7 @@
 #include <sys/mman.h>
 
 #include <cmath>
+#include <cstring>
 #include <new>
 
 namespace platform {
@@ -61,6 +62,16 @@ uint32_t between(uint32_t from, uint32_t to, int part)
         return uint32_t(low + (high - low) * part / 255) << shift;
     };
     return 0xFF000000 | channel(16) | channel(8) | channel(0);
+}
+
+// The pixels of both that lie in the area, row by row, as long as the work answers true.
+template<class Work> bool forRows(Surface& one, Surface& other, const Region& area, Work work)
+{
+    for (const QRect& r : area)
+        for (int y = r.top(); y <= r.bottom(); y++)
+            if (!work(one.row(y) + r.left(), other.row(y) + r.left(), size_t(r.width()) * sizeof(uint32_t)))
+                return false;
+    return true;
 }
 
 HDC add(std::shared_ptr<Context> context)
@@ -251,8 +262,15 @@ void Context::paint(RECT touched, const std::function<void(QPainter&)>& calls)
         return;
     if (ScreenScale() > 1)
         surface->refine();
-    for (Surface* picture = surface.get(); picture; picture = picture->fine.get())
-        paintPicture(*picture, area, rop2, calls);
+    // Mostly texts, which take long: where both pictures are alike, they stay so.
+    Surface* const fine = surface->fine.get();
+    const bool areAlike = fine && fine->scale == 1
+        && forRows(*surface, *fine, area, [](auto* a, auto* b, size_t bytes) { return !std::memcmp(a, b, bytes); });
+    paintPicture(*surface, area, rop2, calls);
+    if (areAlike)
+        forRows(*fine, *surface, area, [](auto* to, auto* from, size_t bytes) { return std::memcpy(to, from, bytes); });
+    else if (fine)
+        paintPicture(*fine, area, rop2, calls);
     drawn(area, rop2 == R2_COPYPEN ? calls : nullptr);
 }
 

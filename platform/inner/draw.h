@@ -87,6 +87,14 @@ void paintRegion(Context& context, const Region& region, const Ink& ink, const R
 // the clip; the context is not told that they were drawn.
 QRect paintPixels(const Context& context, Surface& picture, const class Pixels& pixels, const Ink& ink,
                   const RasterOperation& operation);
+// What is put where a shape covers pixels.
+struct Layer {
+    const class Coverage& coverage;
+    const Ink& ink;
+};
+// From the lowest on. They either blend with what is there, or have steps.
+void paintCovered(const Context& context, Surface& picture, const Region& area, const std::vector<Layer>& layers,
+                  const RasterOperation& operation, bool blends);
 // Runs calls that paint in a program's pixels, on one picture of a surface.
 void paintPicture(Surface& picture, const Region& area, int rop2, const std::function<void(QPainter&)>& calls);
 // The same pixels, moved by way. Both may be one surface.

@@ -5,7 +5,7 @@
 #include "platform/inner/polygon.h"
 #include "platform/inner/region.h"
 
-#include <QPainterPath>
+#include <QPointF>
 
 #include <vector>
 
@@ -88,8 +88,6 @@ template<class Visit> void walkLine(POINT a, POINT b, const QRect& limit, Visit 
 
 // A line with round ends, its middle on the way from a to b.
 void addBand(Pixels& pixels, const QRect& limit, QPointF a, QPointF b, int width);
-// Whether a painter fills the shape soon with smooth edges, so that it can also move, in a picture of that height.
-bool isSoonSmooth(const QPainterPath& shape, double height);
 // What a closed line encloses.
 void addPolygon(Pixels& pixels, const QRect& limit, const std::vector<POINT>& points, FillRule rule);
 

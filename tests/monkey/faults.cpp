@@ -11,7 +11,6 @@
 #include "platform/text.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/viewer.h"
-#include "tests/closecolours.h"
 
 using namespace runtime;
 
@@ -70,6 +69,19 @@ Holdings holdingsAtRest()
     return all;
 }
 
+// The smooth edge of a letter comes out a little different where it is drawn in parts.
+bool lookAlike(const TestPicture& a, const TestPicture& b)
+{
+    constexpr int unseen = 40;
+    const auto areClose = [](uint32_t one, uint32_t other) {
+        for (int shift = 0; shift < 24; shift += 8)
+            if (std::abs(int(one >> shift & 0xFF) - int(other >> shift & 0xFF)) > unseen)
+                return false;
+        return true;
+    };
+    return std::ranges::equal(a.pixels, b.pixels, areClose);
+}
+
 }
 
 void checkBox(const TestQuestion& box, Scene scene)
@@ -95,7 +107,7 @@ void checkViewers()
         InvalidateRect(window, nullptr, true);
         UpdateWindow(window);
         const TestPicture after = TestScreenPixels(window);
-        if (!std::ranges::equal(before.pixels, after.pixels, areClose)) {
+        if (!lookAlike(before, after)) {
             TestWritePicture(before, inHome("before.png"));
             TestWritePicture(after, inHome("after.png"));
             fail("a page window differs from a fresh repaint: " + toUtf8(viewer.title));

@@ -193,6 +193,45 @@ TEST_CASE("shapes look alike in every mapping, and leave nothing when drawn twic
     CHECK(canvas.surface->bits == before);
 }
 
+TEST_CASE("people see the whole hole of a box whose pen is wider than its corners are high, or across")
+{
+    Canvas canvas(80, 80);
+    const HPEN pen = CreatePen(PS_SOLID, 10, 0);
+    const HGDIOBJ before = SelectObject(canvas.context, pen);
+    for (const SIZE corner : {SIZE{40, 6}, SIZE{6, 40}}) {
+        RoundRect(canvas.context, 10, 10, 70, 70, corner.cx, corner.cy);
+        // The sides are straight there.
+        for (const QRect middle : {QRect(40, 0, 1, 80), QRect(0, 40, 80, 1)})
+            CHECK(canvas.surface->fine->image.copy(middle) == canvas.surface->image.copy(middle));
+    }
+    SelectObject(canvas.context, before);
+    DeleteObject(pen);
+}
+
+TEST_CASE("people see the same edges of large shapes whether these are drawn at once or in parts")
+{
+    constexpr int width = 1000, height = 800, column = 370, row = 130;
+    Canvas whole(width, height), parts(width, height);
+    const auto drawAll = [](HDC context) {
+        const HPEN pen = CreatePen(PS_SOLID, 7, RGB(0, 40, 160));
+        const HGDIOBJ before = SelectObject(context, pen);
+        for (const auto& shape : shapes)
+            shape(context, {1}, 20, -30, 900);
+        SelectObject(context, before);
+        DeleteObject(pen);
+    };
+    drawAll(whole.context);
+    for (int y = 0; y < height; y += row)
+        for (int x = 0; x < width; x += column) {
+            const int state = SaveDC(parts.context);
+            IntersectClipRect(parts.context, x, y, x + column, y + row);
+            drawAll(parts.context);
+            RestoreDC(parts.context, state);
+        }
+    REQUIRE(whole.surface->fine);
+    CHECK(whole.surface->fine->bits == parts.surface->fine->bits);
+}
+
 TEST_CASE("bits take the target's colours on a colour surface, and the source's ground turns white on a monochrome one")
 {
     Canvas mono(6, 1, true), colours(6, 1), back(6, 1, true);

@@ -7,7 +7,6 @@
 #include "base/model/shapes.h"
 #include "common/guards.h"
 #include "tests/base/pictures.h"
-#include "tests/closecolours.h"
 #include "tools/longloops.h"
 
 #include <random>
@@ -70,7 +69,7 @@ public:
     {
         for (const Viewer& viewer : viewers_) {
             const TestPicture shown = viewer.window->onScreen(), wanted = drawnFromNothing(viewer);
-            const auto at = std::ranges::mismatch(shown.pixels, wanted.pixels, areClose).in1 - shown.pixels.begin();
+            const auto at = std::ranges::mismatch(shown.pixels, wanted.pixels).in1 - shown.pixels.begin();
             if (size_t(at) < shown.pixels.size())
                 return "window " + std::to_string(&viewer - viewers_) + " at " + std::to_string(at % shown.width) + ","
                     + std::to_string(at / shown.width) + " after" + std::exchange(log_, "");
