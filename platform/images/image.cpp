@@ -7,6 +7,7 @@
 #include "platform/inner/image.h"
 #include "platform/inner/memory.h"
 #include "platform/module.h"
+#include "platform/screenscale.h"
 #include "platform/window.h"
 
 namespace platform {
@@ -191,6 +192,15 @@ LONG GetBitmapBits(HBITMAP handle, LONG size, void* bits)
         std::memcpy(static_cast<uint8_t*>(bits) + done, row.data(), std::min(rowBytes, wanted - done));
     }
     return LONG(std::min<size_t>(bits ? wanted : all, INT32_MAX));
+}
+
+void KeepShownPixels(HBITMAP handle)
+{
+    const std::shared_ptr<Bitmap> bitmap = bitmapOf(handle);
+    if (!bitmap || !bitmap->surface->fine || bitmap->surface->fine->scale > 1)
+        return;
+    std::ranges::copy(bitmap->surface->fine->bits, bitmap->surface->bits.begin());
+    bitmap->surface->fine = nullptr;
 }
 
 }

@@ -13,6 +13,7 @@
 #include "base/store/files.h"
 #include "common/guards.h"
 #include "platform/image.h"
+#include "platform/screenscale.h"
 
 namespace base {
 namespace {
@@ -44,6 +45,7 @@ Result<std::vector<std::byte>> render(CDBINSTANCE& instance, const ShownLayers& 
     if (top == Level::Page)
         TRY(DrawLevelObjects(pass, layers, nullptr));
 
+    KeepShownPixels(image->bitmap());
     std::vector<std::byte> bits(imageRowBytes(pixels.cx) * size_t(pixels.cy));
     GetBitmapBits(image->bitmap(), LONG(bits.size()), bits.data());
     return bits;

@@ -418,12 +418,16 @@ TEST_CASE("a stage takes the size of its media, tells the engine where it lies, 
 
 TEST_CASE("a page is shown from its stored image until it or its background changes")
 {
+    const auto shownPixels = [](const TestBook& of) {
+        return PageWindow(of, windowSize, ImageModel::TwoImages).onScreen().pixels;
+    };
     TestBook book;
     must(ask(CdbViewBkgnd, book.instance));
     const auto backId = uint32_t(book.get(*newBox(book, {1200, 0, 1800, 600}, testInk), Property::IdNumber));
     book.show(0);
     const auto id = uint32_t(book.get(*newBox(book, {0, 0, 600, 600}, green), Property::IdNumber));
-    const std::vector<uint32_t> drawn = pixelsOf(book);
+    (void)newShape(book, ObjectClass::Ellipse, {300, 300, 900, 900}, TestBook::plainAttributes());
+    const std::vector<uint32_t> drawn = shownPixels(book);
     book.set(*book.shownPage(), Property::StoreImage, true);
     const auto cancel = [](ARG, uint32_t, uint32_t) { return 0; };
     CHECK(ask(CdbImageStore, book.instance, 0, 1, +cancel, 0).status() == Status::Cancelled);
@@ -442,7 +446,7 @@ TEST_CASE("a page is shown from its stored image until it or its background chan
         // Behind the display's back: only the image still has it.
         const Reference box = saved.object(ObjectClass::Rectangle, id);
         graphicOf(CdbObjectOfVALUE(*box)).hiddenFromReaders = true;
-        CHECK(pixelsOf(saved) == drawn);
+        CHECK(shownPixels(saved) == drawn);
 
         if (changesBackground)
             must(ask(CdbViewBkgnd, saved.instance));
