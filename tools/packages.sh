@@ -23,7 +23,14 @@ install_packages() {
     done
     [ ${#missing[@]} -eq 0 ] && return
     local root=()
-    [ "$(id -u)" -eq 0 ] || root=(sudo)
+    if [ "$(id -u)" -ne 0 ]; then
+        # Debian installs none where root has a password.
+        if ! command -v sudo >/dev/null; then
+            printf 'Packages are missing. Install them as root, then start this again:\n\n    apt install %s\n' "${missing[*]}" >&2
+            return 1
+        fi
+        root=(sudo)
+    fi
     "${root[@]}" apt-get -o DPkg::Lock::Timeout=300 update -qq
     "${root[@]}" env DEBIAN_FRONTEND=noninteractive \
         apt-get -o DPkg::Lock::Timeout=300 install -y -qq --no-install-recommends "${missing[@]}"
