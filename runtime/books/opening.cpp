@@ -16,6 +16,7 @@
 #include "common/urls.h"
 #include "generated/scriptmessage.h"
 #include "pcode/property.h"
+#include "platform/desktoppath.h"
 #include "platform/download.h"
 #include "platform/file.h"
 #include "platform/place.h"
@@ -50,10 +51,11 @@ constexpr int noBookAtAll = 4490;
 // Where the store's own text would not help, the user is told which file it was.
 bool reportOpenError(ErrorCode reason, const std::string& given)
 {
-    const std::string path = withoutLogin(given);
+    // What he has chosen himself is named as he has seen it, and what a script names as it stands there.
+    const std::string path = withoutLogin(scriptRuns() ? given : DesktopPath(given));
     const auto named = [](RuntimeText text) { return ErrorCode(uint16_t(text)); };
     // The store says the same of a file that isn't there as of a name that is none.
-    if (reason == ScriptError::NotABook && GetFileAttributes(path) == INVALID_FILE_ATTRIBUTES
+    if (reason == ScriptError::NotABook && GetFileAttributes(given) == INVALID_FILE_ATTRIBUTES
         && GetLastError() != ERROR_INVALID_NAME)
         reason = Status::BadPath;
     ErrorCode told = named(RuntimeText::CannotFindFile);

@@ -16,6 +16,7 @@
 #include "base/value/value.h"
 #include "common/guards.h"
 #include "pcode/property.h"
+#include "platform/desktoppath.h"
 #include "platform/file.h"
 #include "platform/settings.h"
 #include "runtime/books/books.h"
@@ -224,7 +225,8 @@ Status writeCopy(const std::string& path, const SaveAsOptions& options, const VI
     ZaCdbFileSaveAs(&status, viewer.instance, request);
     if (status != Status::TargetExists || options.fromScript || request.overwrite)
         return Status(status);
-    if (RuntimeMessageBox(RuntimeText::ReplaceFile, MB_YESNO | MB_DEFBUTTON2 | MB_ICONQUESTION, {path}) != IDYES)
+    if (RuntimeMessageBox(RuntimeText::ReplaceFile, MB_YESNO | MB_DEFBUTTON2 | MB_ICONQUESTION, {DesktopPath(path)})
+        != IDYES)
         return Status::Cancelled;
     request.overwrite = true;
     return ask(ZaCdbFileSaveAs, viewer.instance, request).status();

@@ -6,6 +6,7 @@
 #include "base/store/sources.h"
 #include "base/tables/storemessage.h"
 #include "pcode/property.h"
+#include "platform/desktoppath.h"
 #include "platform/file.h"
 #include "platform/input.h"
 #include "runtime/machine/plainvalues.h"
@@ -71,7 +72,7 @@ void browse(HWND dialog, Paths& paths)
     if (!path || holds(paths, *path))
         return;
     if (!ask(ObjBookVersion, path->c_str())) {
-        MessageBox(dialog, runtimeText(RuntimeText::NotASystemBook, {*path}).c_str(),
+        MessageBox(dialog, runtimeText(RuntimeText::NotASystemBook, {DesktopPath(*path)}).c_str(),
                    runtimeText(RuntimeText::ErrorTitle).c_str(), MB_ICONASTERISK);
         return;
     }

@@ -5,6 +5,7 @@
 #include "base/books/check.h"
 #include "pcode/property.h"
 #include "platform/commondialogs.h"
+#include "platform/desktoppath.h"
 #include "platform/file.h"
 #include "platform/font.h"
 #include "platform/input.h"
@@ -94,7 +95,7 @@ void showPath(HWND dialog, const char* file)
         return size_t(extent.cx);
     });
     ReleaseDC(edit, context);
-    SetWindowText(edit, shortened.value_or(path).c_str());
+    SetWindowText(edit, DesktopPath(shortened.value_or(path)).c_str());
     SendMessage(edit, EM_SETSEL, 0, -1);
     ShowWindow(dialog, SW_SHOW);
 }

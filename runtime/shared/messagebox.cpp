@@ -4,6 +4,7 @@
 
 #include "common/guards.h"
 #include "pcode/property.h"
+#include "platform/desktoppath.h"
 #include "platform/input.h"
 #include "platform/memory.h"
 #include "platform/process.h"
@@ -45,7 +46,7 @@ std::optional<std::string> bookTitle()
     if (std::string name = GetViewerTitleText(viewer, longestTitle); !name.empty())
         return name;
     return viewer.title.empty() ? runtimeText(RuntimeText::ProductName)
-                                : runtimeText(RuntimeText::TitlePrefix) + viewer.title;
+                                : runtimeText(RuntimeText::TitlePrefix) + DesktopPath(viewer.title);
 }
 
 enum class BoxOf { Runtime, Script };

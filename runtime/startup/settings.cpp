@@ -5,6 +5,7 @@
 #include "base/store/screen.h"
 #include "base/value/value.h"
 #include "common/result.h"
+#include "platform/desktoppath.h"
 #include "platform/file.h"
 #include "platform/font.h"
 #include "platform/separators.h"
@@ -70,7 +71,7 @@ std::string validOnes(const std::string& names)
         if (const std::string book = findSystemBook(name); !book.empty())
             valid += (valid.empty() ? "" : ",") + book;
         else
-            RuntimeMessageBox(RuntimeText::SystemBookNotFound, MB_ICONEXCLAMATION, {name});
+            RuntimeMessageBox(RuntimeText::SystemBookNotFound, MB_ICONEXCLAMATION, {DesktopPath(name)});
     return valid;
 }
 

@@ -1,4 +1,4 @@
-// Paths as the user gets to see them: "C:\...\readme.txt", and the URL of a book that came from one.
+// Paths as the user gets to see them: "/.../birds/heron.vlk", and the URL of a book that came from one.
 #pragma once
 
 #include "common/types.h"

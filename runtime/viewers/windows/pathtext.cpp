@@ -4,6 +4,7 @@
 
 #include "base/store/files.h"
 #include "common/guards.h"
+#include "platform/desktoppath.h"
 #include "platform/font.h"
 #include "platform/window.h"
 #include "util/ellipsis.h"
@@ -16,8 +17,8 @@ std::string shortened(std::string_view path, size_t limit, bool mayCutName, cons
 {
     if (std::string url = urlOfBookCopy(path); !url.empty())
         return url;
-    return util::shortenedPath(path, limit, {.keepFileName = !mayCutName, .wholeFolders = true}, measure)
-        .value_or(std::string(path));
+    return DesktopPath(util::shortenedPath(path, limit, {.keepFileName = !mayCutName, .wholeFolders = true}, measure)
+                           .value_or(std::string(path)));
 }
 
 }

@@ -197,9 +197,9 @@ TEST_CASE("a path is shown in the room that there is")
         bool mayCutName;
         std::string_view shown;
     } cases[] = {
-        {R"( "C:\a.vlk" )", 40, true, R"(C:\a.vlk)"},
-        {R"(C:\books\birds\heron.vlk)", 22, true, R"(C:\...\birds\heron.vlk)"},
-        {R"(C:\books\birds\heron.vlk)", 21, true, R"(C:\...\heron.vlk)"},
+        {R"( "C:\a.vlk" )", 40, true, "/a.vlk"},
+        {R"(C:\books\birds\heron.vlk)", 22, true, "/.../birds/heron.vlk"},
+        {R"(C:\books\birds\heron.vlk)", 21, true, "/.../heron.vlk"},
         {R"(C:\books\a-long-name.vlk)", 9, true, "a-long..."},
         {R"(C:\books\a-long-name.vlk)", 9, false, "a-long-name.vlk"},
         {"http://example.org/books/a.vlk", 9, true, "http://example.org/books/a.vlk"},
