@@ -138,7 +138,7 @@ CloseOutcome closeOtherBook(VIEWER& viewer, TellWindow tell)
     // Nobody needs to hear that a read-only book can't keep what it notes now, unless it always saves.
     const std::optional<SaveAnswer> standing = standingAnswer(viewer.bookRef);
     const bool wanted = (answer == SaveAnswer::Save || answer == SaveAnswer::Unchanged)
-        && (standing ? *standing == SaveAnswer::Save : canBeSaved(viewer));
+        && (standing ? *standing == SaveAnswer::Save : answer == SaveAnswer::Save && canBeSaved(viewer));
     const bool unsaved = needsSaving(viewer) || (mainBookSettled && standing == SaveAnswer::Save && isKeptLate(viewer));
     if (wanted && unsaved && viewer.bookRef != mainViewer().bookRef && !saveViewerBook(viewer))
         answer = SaveAnswer::Cancel;
