@@ -188,6 +188,8 @@ enum class RuntimeText : uint16_t {
     RemoteNotSaved = 7051,
     LettersMissing = 7052,
     StopWindows = 7054,
+    ReadAlong = 7055,
+    NoRightToRead = 7056,
 };
 
 // The number of any text of the system.

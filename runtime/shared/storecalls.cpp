@@ -6,8 +6,12 @@
 #include "base/display/damage.h"
 #include "base/display/paint.h"
 #include "base/display/view.h"
+#include "base/store/trust.h"
 #include "common/guards.h"
 #include "common/urls.h"
+#include "platform/desktoppath.h"
+#include "platform/file.h"
+#include "platform/filesharing.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
@@ -39,6 +43,13 @@ int answerAbout(VALUE object, Status status)
     return status == Status::Ok;
 }
 
+// This user may not read it.
+bool isOthersAlone(const char* path)
+{
+    const HANDLE file = CreateFile(path, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING);
+    return file == INVALID_HANDLE_VALUE ? GetLastError() == ERROR_ACCESS_DENIED : !CloseHandle(file);
+}
+
 // Books that nobody shows may hold the memory that one more needs.
 VALUE createBookRefMakingRoom(STATUS* status, CDBID instance, const char* path)
 {
@@ -47,6 +58,26 @@ VALUE createBookRefMakingRoom(STATUS* status, CDBID instance, const char* path)
         return book;
     ZaCdbClearBookRefs();
     return CdbCreateBookRef(status, instance, path);
+}
+
+// Who only wants to look something up needn't wait until a colleague has closed the book. Scripts get the error.
+VALUE createBookRefBesideOthers(STATUS* status, CDBID instance, const char* path)
+{
+    const VALUE book = createBookRefMakingRoom(status, instance, path);
+    if (*status != Status::OpenFailed || !path || scriptRuns())
+        return book;
+    const Replaced onlyRead(
+        bookTrust.mayBeSaved, +[](const std::string&) { return false; });
+    if (IsInUse(path)) {
+        if (ScriptMessageBox(RuntimeText::ReadAlong, MB_YESNO | MB_ICONQUESTION, InScript::Hide) == IDYES)
+            return createBookRefMakingRoom(status, instance, path);
+    } else if (isOthersAlone(path)) {
+        ScriptMessageBox(RuntimeText::NoRightToRead, MB_ICONEXCLAMATION, InScript::Hide, {DesktopPath(path)});
+    } else {
+        return book;
+    }
+    *status = STATUS(Status::Cancelled);
+    return book;
 }
 
 ErrorCode errorOfCreation(Status status)
@@ -107,8 +138,8 @@ int ZaCdbCreateBookRef(VALUE* out, CDBID instance, const char* path)
 {
     const Replaced current(environment.instance, instance);
     STATUS status = 0;
-    *out =
-        ZaCdbCallRetry(&status, createBookRefMakingRoom, CallClass::OpenBook, instance, path && *path ? path : nullptr);
+    *out = ZaCdbCallRetry(&status, createBookRefBesideOthers, CallClass::OpenBook, instance,
+                          path && *path ? path : nullptr);
     if (status == Status::Ok)
         return 1;
     *out = noValue;
