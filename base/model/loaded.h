@@ -73,6 +73,7 @@ struct BookEntry {
     // Its last user has gone during a call, as when a button's script goes to another book.
     bool closesAfterCall = false;
     bool changesDropped = false;  // by that user: they are still loaded, but don't count
+    bool hasWorkOfUser = false;   // since it was opened or saved
     bool isSystemBook = false;
     bool isRemote = false;
     bool paletteChanged = false;

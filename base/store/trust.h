@@ -35,6 +35,8 @@ struct BookTrust {
     bool (*mayBeSaved)(const std::string& path) = [](const std::string&) { return true; };
     // What the user hasn't saved may be kept beside his books.
     bool (*mayKeepUnsaved)() = [] { return false; };
+    // He types, picks or ticks something in a book, for the first time since it was opened or saved.
+    void (*userBeginsWork)() = [] {};
     // The code of an object's script, made of its compressed text. 0: the text is damaged, or has a mistake.
     Result<HGLOBAL> (*compile)(VALUE object, const void* text) = [](VALUE, const void*) { return Result<HGLOBAL>(0); };
 };

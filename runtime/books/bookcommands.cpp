@@ -15,8 +15,10 @@
 #include "runtime/books/saving.h"
 #include "runtime/shared/filenames.h"
 #include "runtime/shared/home.h"
+#include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/reach.h"
+#include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/viewers/filedialogs.h"
@@ -82,6 +84,11 @@ enum class RemoteBook { Refused, Asked, Open };
 // Whether a command may save the main book now. If not, a script error says why.
 bool beginSaving(RemoteBook remote)
 {
+    if (environment.secureMode && !scriptRuns()) {
+        RuntimeMessageBox(RuntimeText::SecureNotSaved, MB_ICONEXCLAMATION,
+                          {nameForUser(bookPathOf(mainViewer().bookRef))});
+        return false;
+    }
     if (!mayWriteBooks()) {
         raiseError(SeverityNumber, ScriptError::NotInPluginMode);
         return false;

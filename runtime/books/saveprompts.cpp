@@ -8,6 +8,7 @@
 #include "runtime/books/saving.h"
 
 #include "base/model/book.h"
+#include "base/model/loaded.h"
 #include "base/objfile/objfile.h"
 #include "common/guards.h"
 #include "pcode/property.h"
@@ -35,25 +36,28 @@ constexpr size_t longestName = 40;
 
 bool isAsked = false;
 
-std::string nameForUser(const std::string& path)
+RuntimeText questionAbout(SaveKind kind)
 {
-    const std::string longPath = path.empty() ? "" : GetLongPathName(path);
-    const std::string name = path.empty() ? GetViewerTitleText(mainViewer(), longestName)
-                                          : ShortenPathText(longPath.empty() ? path : longPath, longestName, false);
-    return !name.empty() ? name : path.empty() ? mainViewer().title : path;
+    switch (kind) {
+    case SaveKind::Writable:
+        return RuntimeText::SaveChanges;
+    case SaveKind::OldVersion:
+        return RuntimeText::ConvertAndSaveChanges;
+    case SaveKind::Remote:
+        return RuntimeText::RemoteNotSaved;
+    case SaveKind::ReadOnly:
+        break;
+    }
+    return RuntimeText::ReadOnlyNotSaved;
 }
 
-SaveAnswer askUser(const std::string& path, SaveKind kind, bool mayCancel)
+SaveAnswer askUser(const std::string& path, RuntimeText text, bool mayCancel)
 {
     // A question that nobody sees must not cost him his changes.
     if (isMessageBoxOpen())
         return SaveAnswer::Cancel;
-    const bool writable = kind == SaveKind::Writable || kind == SaveKind::OldVersion;
-    const RuntimeText text = kind == SaveKind::Writable ? RuntimeText::SaveChanges
-        : kind == SaveKind::OldVersion                  ? RuntimeText::ConvertAndSaveChanges
-        : kind == SaveKind::Remote                      ? RuntimeText::RemoteNotSaved
-                                                        : RuntimeText::ReadOnlyNotSaved;
-    // A Return without a thought must not cost him his text: he can still save it under another name.
+    const bool writable = text == RuntimeText::SaveChanges || text == RuntimeText::ConvertAndSaveChanges;
+    // A Return without a thought must not cost him his text: he can still save it under another name, or copy it.
     const uint32_t buttons = writable ? (mayCancel ? MB_YESNOCANCEL : MB_YESNO) | MB_ICONQUESTION
                                       : MB_OKCANCEL | MB_ICONEXCLAMATION | MB_DEFBUTTON2;
     const Replaced asked(isAsked, true);
@@ -71,7 +75,7 @@ SaveAnswer askUser(const std::string& path, SaveKind kind, bool mayCancel)
 // change after his answer isn't saved: a page that clears itself when it is left would take what he has written.
 SaveAnswer settleCopy(const std::string& copy, bool mayCancel)
 {
-    const SaveAnswer answer = askUser(copy, SaveKind::Writable, mayCancel);
+    const SaveAnswer answer = askUser(copy, RuntimeText::SaveChanges, mayCancel);
     return answer == SaveAnswer::Save && !saveViewerBook(mainViewer()) ? SaveAnswer::Cancel : answer;
 }
 
@@ -86,7 +90,7 @@ SaveAnswer carryOut(std::optional<SaveAnswer> answer, VIEWER& viewer, bool mayCa
                                                           : SaveKind::ReadOnly;
     if (answer && (answer != SaveAnswer::Save || (kind == SaveKind::Writable && saveViewerBook(viewer))))
         return *answer;
-    answer = askUser(bookPathOf(viewer.bookRef), kind, mayCancel);
+    answer = askUser(bookPathOf(viewer.bookRef), questionAbout(kind), mayCancel);
     return answer == SaveAnswer::Save && !saveViewerBook(viewer) ? SaveAnswer::Cancel : *answer;
 }
 
@@ -101,11 +105,31 @@ VIEWER* viewerWithScores(VALUE book)
     return nullptr;
 }
 
+// In secure mode what he has written goes with the book, unless that keeps its scores. He hears so once, while he can
+// still copy it. A book that never asks has nothing of his.
+bool isWorkLost(VALUE book)
+{
+    const BookEntry* const entry = bookEntryOf(book);
+    const SaveOnClose wish{uint8_t(quietlyGet(book, Property::SaveOnClose).value_or(0))};
+    return environment.secureMode && entry && entry->hasWorkOfUser && standingAnswer(book) != SaveAnswer::Save
+        && wish != SaveOnClose::No && (wish != SaveOnClose::System || state.changesDb);
+}
+
+SaveAnswer giveUpWork(VALUE book)
+{
+    const SaveAnswer answer = askUser(bookPathOf(book), RuntimeText::SecureNotSaved, true);
+    if (BookEntry* const entry = bookEntryOf(book); entry && answer == SaveAnswer::Discard)
+        entry->hasWorkOfUser = false;
+    return answer;
+}
+
 SaveAnswer answerForStore(const std::string& path, VALUE book, SaveKind kind)
 {
     if (!mayWriteBooks()) {
         if (VIEWER* const viewer = viewerWithScores(book))
             return carryOut(SaveAnswer::Save, *viewer, true);
+        if (isWorkLost(book))
+            return giveUpWork(book);
         // In secure mode he may have closed the window with his scores, and played on.
         if (!environment.secureMode || book == mainViewer().bookRef)
             return SaveAnswer::Discard;
@@ -118,13 +142,21 @@ SaveAnswer answerForStore(const std::string& path, VALUE book, SaveKind kind)
         return SaveAnswer::Save;
     if (answer == SaveAnswer::Discard)
         return *answer;
-    answer = askUser(path, kind, true);
+    answer = askUser(path, questionAbout(kind), true);
     return answer == SaveAnswer::Save && !CheckPassword(book, PasswordCheck::Save) ? SaveAnswer::Cancel : *answer;
 }
 
 // What the store holds are his answers to the question whether the session may end.
 bool isSettledForSession = false;
 
+}
+
+std::string nameForUser(const std::string& path)
+{
+    const std::string longPath = path.empty() ? "" : GetLongPathName(path);
+    const std::string name = path.empty() ? GetViewerTitleText(mainViewer(), longestName)
+                                          : ShortenPathText(longPath.empty() ? path : longPath, longestName, false);
+    return !name.empty() ? name : path.empty() ? mainViewer().title : path;
 }
 
 bool isAskedAboutChanges() { return isAsked; }
@@ -179,9 +211,10 @@ bool isKeptLate(const VIEWER& viewer)
 SaveAnswer settleChanges(VIEWER& viewer)
 {
     const bool isAgreed = saveAnswerIn(fileStatusOf(viewer)) == SaveAnswer::Save;
-    const SaveAnswer answer = needsSaving(viewer)
-        ? carryOut(isAgreed ? SaveAnswer::Save : standingAnswer(viewer.bookRef), viewer, isMainViewer(viewer))
-        : SaveAnswer::Unchanged;
+    const SaveAnswer answer = !needsSaving(viewer) ? SaveAnswer::Unchanged
+        : isWorkLost(viewer.bookRef)
+        ? giveUpWork(viewer.bookRef)
+        : carryOut(isAgreed ? SaveAnswer::Save : standingAnswer(viewer.bookRef), viewer, isMainViewer(viewer));
     if ((answer == SaveAnswer::Unchanged || answer == SaveAnswer::Discard) && isMainViewer(viewer))
         PageHistoryDropBook();
     return answer;

@@ -190,6 +190,7 @@ enum class RuntimeText : uint16_t {
     StopWindows = 7054,
     ReadAlong = 7055,
     NoRightToRead = 7056,
+    SecureNotSaved = 7057,
 };
 
 // The number of any text of the system.

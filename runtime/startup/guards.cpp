@@ -31,6 +31,16 @@ std::optional<std::chrono::seconds> untilClosingEnds()
     return isScriptTrusted() ? std::nullopt : std::optional(patienceWithClosing);
 }
 
+// Who writes for an hour into a book that can't be saved shall see that from his first letter on.
+void warnInTitle()
+{
+    if (!environment.secureMode)
+        return;
+    SetTitleEnding(" (Secure Mode, nothing is saved)");
+    const HWND frame = state.mainFrame;
+    SetWindowText(frame, GetWindowText(frame).c_str());
+}
+
 // Scripts keep the main window. The question about changes does not: he can answer that.
 bool endGuest()
 {
@@ -54,6 +64,7 @@ void setGuards()
                  .isServerTrusted = isServerTrusted,
                  .mayBeSaved = mayBookBeSaved,
                  .mayKeepUnsaved = mayWriteBooks,
+                 .userBeginsWork = warnInTitle,
                  .compile = compileScript};
     SetClosingGuard(untilClosingEnds, isRunningScriptLeft);
     // The program's own questions, as at the end, belong to no script, and he waits for them.

@@ -336,6 +336,7 @@ void takeStamps(BookEntry& book)
 {
     const BookRecord& record = bookOf(book.record);
     book.changesDropped = false;
+    book.hasWorkOfUser = false;
     book.stamps = {record.pages.nextNumber, record.backgrounds.nextNumber, windowSegmentOf(book.viewers).nextId};
     for (const HeldLayer& layer : holdLayers(&book))
         layer->stamp = layer->record ? nextObjectId(layer->record) : layer->unloadStamp;

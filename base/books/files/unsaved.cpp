@@ -9,6 +9,7 @@
 #include "base/objfile/objfile.h"
 #include "base/store/books.h"
 #include "base/store/core.h"
+#include "base/store/trust.h"
 #include "base/tables/notice.h"
 #include "common/guards.h"
 #include "pcode/property.h"
@@ -114,7 +115,11 @@ Result<void> letGo(BookEntry& book, SaveBookCallback query)
 void noteWorkOfUser(const void* record)
 {
     BookEntry* const book = BookFindByNumber(fileOfRecord(record));
-    if (book && book->saveAnswer != SaveAnswer::Save)
+    if (!book)
+        return;
+    if (!std::exchange(book->hasWorkOfUser, true))
+        bookTrust.userBeginsWork();
+    if (book->saveAnswer != SaveAnswer::Save)
         book->saveAnswer = SaveAnswer::NotAsked;
 }
 

@@ -71,6 +71,9 @@ SaveAnswer settleChanges(VIEWER& viewer);
 // The same once the scripts of a book have heard that it closes: nobody was asked if it had no changes before.
 bool settleLateChanges(VIEWER& viewer);
 
+// What questions and warnings call the book. An empty path: the main window's.
+std::string nameForUser(const std::string& path);
+
 // He has been asked whether the reader may end, or something has kept him.
 void noteUserStays();
 
