@@ -75,7 +75,7 @@ void ImportGraphicCommand(const char* file)
         raiseError(SeverityText, ScriptError::LargeObjectsFull, file);
     else if (placed == Status::BeyondLimits)
         raiseError(SeverityText, ScriptError::BitmapTooLarge, file);
-    else if (placed == Status::DiskFull)
+    else if (placed == Status::DiskFull || placed == Status::NoFileSpace)
         raiseError(SeverityNumber, placed);
     else if (placed != Status::Ok)
         reportOutcome(Outcome::Cancel);
