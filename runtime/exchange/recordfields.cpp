@@ -1,9 +1,11 @@
 // Text files into the record fields of pages, a record to a page, and those into text files.
 //
-// An import that fails leaves the pages and fields that it has made. An export that fails leaves the old file.
+// An import that fails leaves the pages and fields that it has made; one that the user stops takes its pages back. An
+// export that fails leaves the old file.
 
 #include "runtime/exchange/exchange.h"
 
+#include "base/authoring/objectcopies.h"
 #include "base/display/fontcache.h"
 #include "base/model/undo.h"
 #include "base/tables/objectclass.h"
@@ -129,6 +131,14 @@ bool fillPage(VALUE page, const FieldIds& ids, const TextRecord& record)
     return true;
 }
 
+// From the last to the first: deleting one moves those behind it.
+void deletePages(const VIEWER& viewer, int first, int end)
+{
+    while (end-- > first)
+        if (const Reference page = findPage(viewer.bookRef, PageBy::Index, end))
+            CdbDeleteObjectVALUE(&environment, viewer.instance, *page);
+}
+
 // The first record goes to the only page of an empty book, else each to a page of its own behind the one on show.
 // That one stays on show until all are in, for scripts that hear of a new page may go elsewhere.
 bool importRecords(VIEWER& viewer, const RecordLayout& layout, RecordReader& reader)
@@ -140,7 +150,8 @@ bool importRecords(VIEWER& viewer, const RecordLayout& layout, RecordReader& rea
     std::optional<TextRecord> record = reader.next();
     if (!record)
         return true;
-    int position = viewer.pageIndex + 1;
+    const int start = viewer.pageIndex + 1;
+    int position = start;
     const bool usesPage = isEmptyBook(viewer);
     const Reference first = usesPage ? findPage(viewer.bookRef, PageBy::Index, viewer.pageIndex)
                                      : insertPage(viewer.bookRef, *background, position++);
@@ -151,8 +162,11 @@ bool importRecords(VIEWER& viewer, const RecordLayout& layout, RecordReader& rea
         || !fillPage(*first, *ids, *record))
         return false;
     for (; (record = reader.next()); position++) {
-        if (IsBreakAsked())
+        if (IsBreakAsked()) {
+            // Nobody would find out which records are missing.
+            deletePages(viewer, start, position);
             return succeeded(Status::Cancelled);
+        }
         const Reference page = insertPage(viewer.bookRef, *background, position);
         if (!page || !fillPage(*page, *ids, *record))
             return false;
