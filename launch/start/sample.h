@@ -7,8 +7,8 @@
 
 #pragma GCC visibility push(default)
 
-// Gives the user a copy of his own, in which he may write, and answers its path. "": he has one already, or has chosen
-// a book with which the reader begins, or no sample lies beside the program.
+// Gives the user a copy of his own, in which he may write, and answers its path. "": he has read one already, or has
+// chosen a book with which the reader begins, or no sample lies beside the program.
 std::string sampleForNewReader(HMODULE program);
 
 #pragma GCC visibility pop
