@@ -64,7 +64,11 @@ bool isServerTrusted(const std::string& name)
     for (const auto item : std::views::split(ServersOfUser(), ',')) {
         std::string trusted(item.begin(), item.end());
         std::erase(trusted, ' ');
-        if (!trusted.empty() && serverIn(trusted.find("://") == trusted.npos ? "http://" + trusted : trusted) == name)
+        if (trusted.empty())
+            continue;
+        const bool isAddress = trusted.find("://") != trusted.npos;
+        if (isAddress ? serverIn(trusted) == name
+                      : serverIn("https://" + trusted) == name || serverIn("http://" + trusted) == name)
             return true;
     }
     return false;
