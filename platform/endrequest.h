@@ -40,6 +40,8 @@ void SetClosingGuard(std::optional<std::chrono::seconds> (*patience)(), bool (*h
 // Scripts that the user doesn't trust may keep that window for two seconds after he has wanted to close it. By his next
 // wish the program ends, if that answers true, wherever it stands.
 void SetWayOut(HWND (*window)(), bool (*end)());
+// The same wish, by a menu.
+void NoteWishToEnd();
 // He has chosen to stay, or has gone on working there.
 void ForgetClosing();
 

@@ -27,10 +27,14 @@ void ForgetClosing() { firstWish.reset(); }
 
 void noteClosingAsked(const Native& native)
 {
+    if (native.top == keptWindow())
+        NoteWishToEnd();
+}
+
+void NoteWishToEnd()
+{
     constexpr std::chrono::seconds patience(2);
     const auto now = steady_clock::now();
-    if (native.top != keptWindow())
-        return;
     if (!firstWish)
         firstWish = now;
     isDue = now - *firstWish >= patience;

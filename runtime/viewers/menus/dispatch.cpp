@@ -8,6 +8,7 @@
 #include "base/tables/classkinds.h"
 #include "common/guards.h"
 #include "generated/scriptmessage.h"
+#include "platform/endrequest.h"
 #include "platform/menu.h"
 #include "platform/text.h"
 #include "runtime/machine/commands.h"
@@ -68,7 +69,11 @@ void tellItemSelected(VIEWER& viewer, VALUE object, const ChosenItem& chosen)
 {
     const Replaced fromOutside(environment.idleLevel, environment.frame);
     const HeapSection kept(environment.heap);
-    noteWishOfUser();
+    // Any other choice says that he goes on working.
+    if (ScriptMessage{chosen.symbol} == ScriptMessage::Exit)
+        NoteWishToEnd();
+    else
+        noteWishOfUser();
     const AnsweringUser answering;
     const KeysKept keys(viewer);
     // A guest's book may call an item what it likes, send away what is pasted into it, and get all rights by being
