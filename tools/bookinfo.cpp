@@ -393,6 +393,13 @@ int main(int argc, char** argv)
     const auto base = uint64_t(book);
     std::printf("%10llu header: type %08x, flags %08x, code page %u\n", (unsigned long long)base, u32(base + 4),
                 u32(base + 232), u16(base + 8));
+    const std::string oldBytes = std::string(path) + ".undo";
+    if (u32(base + 232) >> 31 && std::filesystem::exists(oldBytes)) {
+        std::printf(
+            "Its last save was cut short. Whoever opens it next gets the book from before, with the help of %s\n",
+            oldBytes.c_str());
+        return 1;
+    }
     if (u32(base + 232) >> 16)
         damaged("flags %08x", u32(base + 232));
     readClassNames(u32(base + 270), u32(base + 244));
