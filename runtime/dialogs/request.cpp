@@ -58,18 +58,12 @@ SIZE textArea(HDC dc, const std::string& prompt, int buttonRow, const Measures& 
     while (lines > 2 && total / lines <= (lines - 1) * 4 * m.line)
         lines--;
     const int perLine = total / lines;
-    int width = std::max({(total / (lines - 1) - perLine) / 2 + perLine, widestWord(dc, prompt), leastWidth});
-    if (lineEnds != 0 && width > buttonRow)
-        lines += int(int64_t{width - buttonRow} * lineEnds / width) + 1;
-    if (4 * m.unit + width > m.room.cx) {
-        width = m.room.cx - 4 * m.unit;
-        lines++;
-    }
+    const int wanted = std::max({(total / (lines - 1) - perLine) / 2 + perLine, widestWord(dc, prompt), leastWidth});
+    const int width = std::min(wanted, m.room.cx - 4 * m.unit);
 
-    // That is a guess, and some texts break into more lines.
     RECT needed{0, 0, width, 0};
     DrawText(dc, prompt.c_str(), -1, &needed, DT_CALCRECT | DT_WORDBREAK | DT_EXPANDTABS | DT_NOPREFIX);
-    const int height = std::max(lines * m.line, needed.bottom + m.line / 2);
+    const int height = needed.bottom + m.line / 2;
     return {width, height + 4 * m.line > m.room.cy ? m.room.cy - 5 * m.line : height};
 }
 
