@@ -63,6 +63,22 @@ refused 'script of this page =\n| to handle a\n| end\nscript of this page =\n| t
     $'4: warning: this takes away the script of bad.txt:2. An object has only one.\n'"$work/bad.txt:9: This opens"
 library=$(awk '/libc\.so/ { print $6; exit }' /proc/self/maps)
 refused "linkDLL \"$library\"\n  int abort()\nend\nget abort()" "4: This has crashed (Aborted)."
+# What doesn't compile, and the way out.
+while IFS=/ read -r text mend; do refused "$text" "1: $mend"; done << 'END'
+if 5 == 6/at '=': Syntax error. Here it is '='.
+say "Hello"/at '"Hello"': Syntax error. Here it is 'request x'.
+x = t.length/at '.': Syntax error. Here it is 'charCount(t)'
+x = Math.floor(2.5)/at '.': Syntax error. Here it is
+if 5 > 3 then beep 1/at 'beep': Syntax error. What follows 'then'
+font size of self = 9/at 'size': Syntax error. It is one word: 'fontSize'.
+incremnt x by 1/at 'x': Syntax error. Is 'incremnt' misspelt? There is 'increment'.
+move self 100,100/at '100': Syntax error. It is written 'move [object] to place'
+greet "Ada"/at '"Ada"': Syntax error. 'greet' is no command. A handler is called by 'send greet'
+x = (5 + 3/at the end of the line: Syntax error. A bracket isn't closed.
+END
+refused 'text of "hint" = 5' $'1: error 8151 (Not an object: hint.)\n    Usually a name alone is none: write \'text of field "hint"\'.'
+refused 'script of this page =\n| request "Hello"' "2: at 'request': Syntax error. A script is made of handlers"
+refused 'script of this page =\n| to handle a\n|   if true\n|     beep 1\n| end' "3: What begins here is not complete."
 # Books that aren't there have handlers, too.
 others='sysBooks = "other.vlk"\nscript of this page =\n| to handle a\n'
 refused 'script of this page =\n| to handle buttonClik\n| end\nrequest 1' "2: warning: 'buttonClik' stands nowhere else. Is it 'buttonClick'?"
@@ -74,6 +90,14 @@ refused 'to handle a\n  score = 0\nend\nto handle b\n  score = score + 1\n  beep
     "5: warning: 'score' is a variable of this handler alone. Is \"system score\" missing?"
 refused 'system lives\nscript of this page =\n| to handle a\n|   decrement lives\n|   beep lives\n| end\nrequest 1' \
     "4: warning: 'lives' is a variable of this handler alone."
+refused 'get ask("Name?")\nrequest 1' "1: warning: 'ask' is no function, and answers null. Here it is 'ask \"Name?\"'"
+refused 'color of this page = red\nrequest 1' "1: warning: 'color' is no property of the system. Here it is 'fillColor'"
+refused 'x = 7\nif x > 5 && x < 9\nend' "2: warning: '&&' joins texts."
+refused 'script of this page =\n| to handle button click\n| end\nrequest 1' "2: warning: this message is written as one word: 'buttonClick'."
+refused 'script of this page =\n| to handle onClick\n| end\nrequest 1' "2: warning: 'onClick' is no message of the system. Here it is 'to handle buttonClick'"
+refused 'draw button from 0,0 to 900,900\nscript of selection =\n| to handle enterPage\n| end\nrequest 1' "3: warning: only pages hear of 'enterPage'."
+refused 'to get dice\n  return 6\nend\nto handle a\n  beep dice\nend\nrequest 1' "5: warning: 'dice' is a function: write 'dice()'."
+refused 'to get dice\n  return 6\nend\nsend newPage\nrequest dice()' "5: warning: 'dice' stands in the script of another page, and answers null here."
 refused 'script of this page =\n| to handle leavePage\n|   break to system\n| end\nsend newPage' "5: A handler has ended this"
 refused 'script of this page =\n| to handle a\n|   request 1\n| end\nsend a' $'5: This opens a dialog, and nobody is there to answer it: 1\n    2 - a in Page 1, bad.txt:3'
 refused 'script of this page =\n| to handle a\n|   send a\n| end\nsend a' "5: Calls to handlers are nested too deeply."
@@ -158,7 +182,10 @@ if unshare -rm mount -t tmpfs none "$work" 2> /dev/null; then
     [[ $said == "Not enough room on disk."* ]]
 fi
 
-# A script of 3000 lines.
+# Long ones: a statement of 6000 numbers, and a script of 3000 lines.
+echo "put $(seq -s , 6000) into all; request itemCount(all)" > "$work/long.txt"
+said=$(timeout 60 "$programs/makebook" "$work/long.vlk" "$work/long.txt" 2>&1) && exit 1
+[[ $said == *"to answer it: 6000"* ]]
 { echo "script of this page ="; echo "| to handle a"; for n in {1..3000}; do echo "|   x = $n"; done; echo "| end"; } > "$work/long.txt"
 timeout 60 "$programs/makebook" "$work/long.vlk" "$work/long.txt"
 sed -i 's/x = 3000$/x = = 3000/' "$work/long.txt"

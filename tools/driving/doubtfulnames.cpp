@@ -6,6 +6,7 @@
 #include "pcode/propertyrows.h"
 #include "pcode/routines.h"
 #include "platform/text.h"
+#include "tools/driving/reference.h"
 #include "tools/driving/scriptwords.h"
 #include "util/names.h"
 
@@ -25,18 +26,32 @@ constexpr const char* otherWords[] = {
 #include "pcode/systemproperties.def"
 #define NOISEWORD(word) word,
 #define KEYNAME(...)
-#define DLLTYPE(number, name) name,
+#define DLLTYPE(...)
 #define VARIABLETYPE(number, name) name,
 #define FUNCTIONWORD(routine, word) word,
 #define ESCAPEDWORDS(...)
 #include "compiler/words.def"
 };
 
+struct Places {
+    size_t count = 0, first = 0;
+
+    void add(size_t line)
+    {
+        if (count++ == 0)
+            first = line;
+    }
+};
+
 // Names in the texts, by their small letters.
 struct Uses {
     size_t all = 0, calls = 0, sends = 0, handlers = 0;
-    std::string word;            // as it is written where it comes first
-    std::optional<size_t> line;  // of the first that can be a mistake
+    Places values;                                // calls where only a function can stand
+    Places propertiesSet, propertiesRead;         // "points of ..."
+    Places variables;                             // read as one
+    bool isVariable = false, isFunction = false;  // here, so that it means what it is
+    std::string word;                             // as it is written where it comes first
+    std::optional<size_t> line;                   // of the first that can be a mistake
 
     bool isCalled() const { return all > handlers; }
 };
@@ -60,29 +75,11 @@ std::string systemMessage(const std::string& name)
     return message;
 }
 
-// "": the language hasn't got it.
-std::string wordOfLanguage(const std::string& name)
-{
-    const auto isThis = [&](std::string_view word) { return AsciiLower(word) == name; };
-    for (int table = SYM_MESSAGES; table <= SYM_KEYWORDS; table++)
-        if (const std::string written = symbolIn(table, name); !written.empty())
-            return written;
-    if (const auto* const word = std::ranges::find_if(otherWords, isThis); word != std::end(otherWords))
-        return *word;
-    for (const auto& row : pcode::propertyRows)
-        if (isThis(row.name.data()))
-            return row.name.data();
-    for (const pcode::Cfun& routine : pcode::routines)
-        if (routine.flags & pcode::CFUN_BY_NAME && isThis(routine.name))
-            return routine.name;
-    return "";
-}
-
-// All that one gets by a letter too much, one too few, another one, or two in the wrong order.
-std::vector<std::string> neighboursOf(const std::string& name)
+// All that one gets by a letter too much, one too few, another one, or two in the wrong order. Shorter ones are alike by
+// chance.
+std::vector<std::string> neighboursOf(const std::string& name, size_t shortest = 4)
 {
     constexpr std::string_view letters = "abcdefghijklmnopqrstuvwxyz";
-    constexpr size_t shortest = 4;  // shorter ones are alike by chance
     std::vector<std::string> all;
     for (size_t at = 0; name.size() >= shortest && at <= name.size(); at++) {
         // "part1" and "part2" are alike on purpose.
@@ -133,19 +130,125 @@ std::string nameLike(const std::string& name, const Names& names)
             return found->second.word;
         std::string word = isSent ? systemMessage(other) : wordOfLanguage(other);
         word[0] = AsciiLower(word[0]);
-        if (!word.empty() && name.size() >= shortestOfLanguage && (isSent || systemMessage(other).empty()))
+        if (word.size() >= shortestOfLanguage && name != other + 's' && name.size() >= shortestOfLanguage
+            && (isSent || systemMessage(other).empty()))
             return word;
     }
     return "";
 }
 
+// "buttonClick" for "to handle button click".
+std::string messageOfTwoWords(const std::vector<Word>& words, size_t handler)
+{
+    return handler > 0 && handler + 1 < words.size() && words[handler + 1].before != '('
+        ? systemMessage(words[handler].name + words[handler + 1].name)
+        : "";
+}
+
+// Behind a sign only a value can stand: a command has no brackets there, but "if (" has. What stands behind "of" may get
+// a part of its value there.
+void noteUse(Uses& uses, size_t line, const std::vector<Word>& words, size_t at)
+{
+    constexpr std::string_view signs = "=(,&+-*/<>",
+                               setting = " set into step by of onto after before fill increment decrement ",
+                               naming = " send forward end my alias notifybefore notifyafter ";
+    const Word& word = words[at];
+    const std::string before = at > 0 ? ' ' + words[at - 1].name + ' ' : "";
+    const bool isNamed = at > 0 && !word.beginsStatement()
+        && (naming.find(before) != naming.npos
+            || SymLookupNumber(SYM_CLASSES, words[at - 1].name.c_str()) != SYM_MISSING);
+    const bool isSet = (word.beginsStatement() && word.behind != '(') || setting.find(before) != setting.npos;
+    if (word.isCall && (signs.find(word.before) != signs.npos || before == " get " || before == " return "))
+        uses.values.add(line);
+    else if (at + 1 < words.size() && words[at + 1].name == "of" && word.behind == 'o')
+        (isSet ? uses.propertiesSet : uses.propertiesRead).add(line);
+    else if (isSet)
+        uses.isVariable = true;
+    else if (!word.isCall && !isNamed)
+        uses.variables.add(line);
+}
+
+bool isProperty(const std::string& name)
+{
+    return std::ranges::any_of(pcode::propertyRows, [&](const auto& row) {
+        return row.access != pcode::Access::None && AsciiLower(row.name.data()) == name;
+    });
+}
+
+// A name that can mean nothing where it stands, though the language knows the word, or another one does.
+std::optional<DoubtfulName> wrongUse(const std::string& name, const Uses& uses, bool hasOtherBooks)
+{
+    const auto tell = [&](const Places& places, const std::string& reason) {
+        return DoubtfulName{places.first, '\'' + uses.word + "' " + reason};
+    };
+    const bool isKnown = isOfTheLanguage(name);
+    if (uses.isVariable || (hasOtherBooks && !isKnown))
+        return std::nullopt;
+    if (uses.isFunction)
+        return uses.variables.count ? std::optional(tell(uses.variables, "is a function: write '" + uses.word + "()'."))
+                                    : std::nullopt;
+    if (const std::string forms = formsOfFunction(name);
+        uses.variables.count && !forms.empty() && formsOfCommand(name).empty() && symbolIn(SYM_VALUES, name).empty())
+        return tell(uses.variables, "is a function: write " + forms + '.');
+    const std::string here = calledHere(name, uses.calls > 0);
+    if (here.empty())
+        return std::nullopt;
+    if (uses.values.count && formsOfFunction(name).empty())
+        return tell(uses.values, "is no function, and answers null. " + here);
+    if (!uses.isCalled() && here.starts_with("Here it is 'to handle") && systemMessage(name).empty())
+        return DoubtfulName{*uses.line, '\'' + uses.word + "' is no message of the system. " + here};
+    const Places& properties = uses.propertiesSet.count ? uses.propertiesSet : uses.propertiesRead;
+    if (!isProperty(name) && !uses.propertiesSet.count != !uses.propertiesRead.count)
+        return tell(properties, "is no property of the system. " + here);
+    if (!isKnown && uses.variables.count == uses.all)
+        return tell(uses.variables, "means nothing here. " + here);
+    return std::nullopt;
+}
+
+}
+
+std::string wordOfLanguage(const std::string& name)
+{
+    const auto isThis = [&](std::string_view word) { return AsciiLower(word) == name; };
+    for (int table = SYM_MESSAGES; table <= SYM_KEYWORDS; table++)
+        if (table == SYM_TYPES)
+            continue;  // of functions in libraries
+        else if (const std::string written = symbolIn(table, name); !written.empty())
+            return written;
+    if (const auto* const word = std::ranges::find_if(otherWords, isThis); word != std::end(otherWords))
+        return *word;
+    for (const auto& row : pcode::propertyRows)
+        if (row.access != pcode::Access::None && isThis(row.name.data()))
+            return row.name.data();
+    for (const pcode::Cfun& routine : pcode::routines)
+        if (routine.flags & pcode::CFUN_BY_NAME && isThis(routine.name))
+            return routine.name;
+    return "";
 }
 
 bool isOfTheLanguage(const std::string& name) { return !wordOfLanguage(name).empty(); }
 
+bool isMessage(const std::string& name) { return !systemMessage(name).empty(); }
+
+std::string commandLike(const std::string& name)
+{
+    constexpr std::string_view commands[] = {
+#define COMMAND(token, ...) __VA_ARGS__,
+#define OPERATOR(...)
+#define CONSTANTWORD(...)
+#include "compiler/tokens.def"
+    };
+    if (!isOfTheLanguage(name))
+        for (const std::string& other : neighboursOf(name, 2))
+            if (std::ranges::find(commands, other) != std::end(commands))
+                return other;
+    return "";
+}
+
 std::vector<DoubtfulName> doubtfulNames(const std::vector<ScriptLine>& lines)
 {
     Names names;
+    std::vector<DoubtfulName> doubtful;
     bool isOfLibrary = false, hasOtherBooks = false;
     for (size_t n = 0; n < lines.size(); n++) {
         const std::vector<Word> words = wordsIn(lines[n].text);
@@ -153,10 +256,15 @@ std::vector<DoubtfulName> doubtfulNames(const std::vector<ScriptLine>& lines)
         isOfLibrary = first.starts_with("linkdll") || (isOfLibrary && first != "end");
         hasOtherBooks |= AsciiLower(lines[n].text).find("book \"") != std::string::npos;
         const size_t handler = placeOfHandlerName(words);
+        if (const std::string message = messageOfTwoWords(words, handler); !message.empty())
+            doubtful.push_back({n, "this message is written as one word: '" + message + "'."});
         bool isOfHead = handler > 0;  // the parameters are what they are
+        bool isDeclaration = false;
         for (size_t at = 0; at < words.size(); at++) {
             const Word& word = words[at];
             isOfHead &= at == 0 || !word.beginsStatement();
+            if (word.beginsStatement())
+                isDeclaration = word.name == "local" || word.name == "system";
             if (word.text.size() == 1)
                 continue;
             const bool isHandler = handler > 0 && at == handler;
@@ -167,17 +275,29 @@ std::vector<DoubtfulName> doubtfulNames(const std::vector<ScriptLine>& lines)
             uses.sends += at > 0 && (words[at - 1].name == "send" || words[at - 1].name == "alias");
             if (uses.word.empty())
                 uses.word = word.text;
-            if (!uses.line && lines[n].isScript && word.isCode && (!isOfHead || isHandler) && !isOfLibrary)
+            const bool isCounter = at > 0 && words[at - 1].name == "step";  // nobody needs to read it
+            if (!uses.line && lines[n].isScript && word.isCode && (!isOfHead || isHandler) && !isOfLibrary
+                && !isCounter)
                 uses.line = n;
+            if (isHandler)
+                uses.isFunction |= words[1].name == "get";
+            else if (isOfHead || isDeclaration || isOfLibrary)
+                uses.isVariable = true;
+            else if (word.isCode && lines[n].isScript)
+                noteUse(uses, n, words, at);
         }
     }
     hasOtherBooks |= names.contains("sysbook") || names.contains("sysbooks");
 
-    std::vector<DoubtfulName> doubtful;
     for (const auto& [name, uses] : names) {
+        if (isOfAnotherProgram(uses.word))
+            continue;
+        if (const std::optional<DoubtfulName> wrong = wrongUse(name, uses, hasOtherBooks)) {
+            doubtful.push_back(*wrong);
+            continue;
+        }
         const bool isUnknownFunction = uses.calls == uses.all;
-        if (!uses.line || (uses.isCalled() && !isUnknownFunction && uses.all > 1) || isOfTheLanguage(name)
-            || isOfAnotherProgram(uses.word))
+        if (!uses.line || (uses.isCalled() && !isUnknownFunction && uses.all > 1) || isOfTheLanguage(name))
             continue;
         const bool mayBeElsewhere = !uses.isCalled() || (hasOtherBooks && uses.calls + uses.sends == uses.all);
         const std::string other = uses.isCalled() ? nameLike(name, names) : messageLike(name, names);

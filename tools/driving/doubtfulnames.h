@@ -22,6 +22,10 @@ std::vector<DoubtfulName> doubtfulNames(const std::vector<ScriptLine>& lines);
 // Variables of one handler that are kept elsewhere, as "system" or as a property, and of no use as they are.
 std::vector<DoubtfulName> doubtfulVariables(const std::vector<ScriptLine>& lines);
 
-bool isOfTheLanguage(const std::string& name);  // in small letters
+// Names are in small letters.
+bool isOfTheLanguage(const std::string& name);
+bool isMessage(const std::string& name);              // of the system
+std::string wordOfLanguage(const std::string& name);  // as it is written; "": it is none
+std::string commandLike(const std::string& name);     // spelt nearly so; "": none is
 
 }

@@ -31,7 +31,7 @@ bool countsParts(const std::vector<Word>& words, size_t at)
 {
     constexpr std::array<std::string_view, 10> before{"item",  "items",     "word",       "words",    "char",
                                                       "chars", "character", "characters", "textline", "to"};
-    return at > 0 && isOneOf(words[at - 1].name, before);
+    return at > 0 && words[at].before != '(' && isOneOf(words[at - 1].name, before);
 }
 
 // "points of this page", "my points".
@@ -104,7 +104,7 @@ private:
             const Word& word = words[at];
             const std::string before = at > 0 ? words[at - 1].name : "";
             if (!word.isCode || word.text.size() == 1 || word.isCall || word.behind == '[' || isProperty(words, at)
-                || isNameOfObject(words, at))
+                || isNameOfObject(words, at) || before == "send")
                 continue;
             Variable& variable = variables_.try_emplace(word.name, Variable{line, word.text}).first->second;
             if ((at == begin && word.behind == '=') || isOneOf(before, setting)) {

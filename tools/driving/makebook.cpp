@@ -4,11 +4,15 @@
 // the other. Names of files count from the folder of the text. BOOK is replaced only when all have run. Its texts are
 // in the code page that the reader would give a new book of this user. Ctrl+C tells what was running.
 
+#include "tools/driving/advice.h"
 #include "tools/driving/doubtfulnames.h"
 #include "tools/driving/driving.h"
+#include "tools/driving/reference.h"
+#include "tools/driving/scriptwords.h"
 
 #include "common/locator/locator.h"
 #include "compiler/compiler.h"
+#include "generated/mistake.h"
 #include "platform/codepage.h"
 #include "platform/file.h"
 #include "platform/input.h"
@@ -33,6 +37,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <map>
 #include <ranges>
 #include <regex>
 #include <set>
@@ -61,10 +66,10 @@ fs::path file, folder;  // under way
 size_t line = 0;        // in it, from 1: where the statement under way begins
 
 // Once: what is compiled again would be warned of again.
-void tell(size_t where, const std::string& what)
+void tell(size_t where, const std::string& what, const fs::path& in = file)
 {
     static std::set<std::string> told;
-    const std::string words = file.string() + ':' + std::to_string(where) + ": " + what + '\n';
+    const std::string words = in.string() + ':' + std::to_string(where) + ": " + what + '\n';
     if (told.insert(words).second)
         std::cerr << words;
 }
@@ -142,6 +147,53 @@ size_t rowAt(const std::string& text, size_t position)
     return size_t(std::count(text.begin(), text.begin() + ptrdiff_t(position), '\n'));
 }
 
+// Which line of an incomplete text lacks its "end", as the indents tell: the first block that is left without one. `row`,
+// where all of it begins, if they don't tell.
+size_t openBlock(const std::vector<std::string>& lines, size_t row)
+{
+    const auto indentOf = [&](size_t at) { return lines[at].find_first_not_of(" \t"); };
+    std::vector<size_t> around{row};  // the last line of each indent
+    for (size_t at = row + 1; at < lines.size(); at++) {
+        const size_t indent = indentOf(at);
+        if (indent == std::string::npos || lines[at - 1].ends_with('\\') || lines[at].compare(indent, 2, "--") == 0)
+            continue;
+        const std::string first =
+            AsciiLower(lines[at].substr(indent, lines[at].find_first_of(" \t;", indent) - indent));
+        if (first == "else" || first == "when")
+            continue;
+        const bool closes = first == "end" || first == "until";
+        for (size_t left = 0, last = 0; around.size() > 1 && indentOf(around.back()) > indent; left++) {
+            last = std::exchange(around.back(), 0);
+            around.pop_back();
+            if (left == closes)
+                return closes ? last : around.back();
+        }
+        if (indentOf(around.back()) == indent)
+            around.back() = at;
+        else
+            around.push_back(at);
+    }
+    return row;
+}
+
+bool isAboutForm(Mistake mistake)
+{
+    constexpr Mistake all[] = {Mistake::Syntax,          Mistake::NotAssignable,
+                               Mistake::WordOfLanguage,  Mistake::TooFewPointsForShape,
+                               Mistake::TooFewArguments, Mistake::TooManyArguments};
+    return std::ranges::find(all, mistake) != std::end(all);
+}
+
+std::optional<Complaint> mistakeIn(const Source& source, uint32_t mode);
+
+// Whether no handler has begun before that line, or the last one has ended.
+bool isOutsideHandlers(const Source& source, size_t row)
+{
+    Source above = source;
+    above.lines.resize(row);
+    return !mistakeIn(above, asHandlers);
+}
+
 std::optional<Complaint> mistakeIn(const Source& source, uint32_t mode)
 {
     const std::string text = fromUtf8(source.joined());
@@ -165,10 +217,21 @@ std::optional<Complaint> mistakeIn(const Source& source, uint32_t mode)
         do
             row--;
         while (row > 0 && !(mode == asHandlers && isHandler(source.lines[row])));
-        return Complaint{source.numbers[row], incomplete, isAtEnd};
+        return Complaint{source.numbers[openBlock(source.lines, row)], incomplete, isAtEnd};
     }
     const std::string where = word.empty() ? "at the end of the line: " : "at '" + word + "': ";
-    return Complaint{source.numbers[row], toUtf8(where + context.errorText), false};
+    std::string mend;
+    if (isAboutForm(Mistake(context.errorNumber))) {
+        const size_t begin = at == 0 ? 0 : text.rfind('\n', at - 1) + 1;
+        const std::string before = toUtf8(text.substr(begin, at - begin));
+        const bool isFirst = before.find_first_not_of(" \t") == before.npos && AsciiLower(word) != "end";
+        mend = isFirst && mode == asHandlers && isOutsideHandlers(source, row)
+            ? "A script is made of handlers: 'to handle buttonClick' ... 'end'."
+            : adviceFor(before, toUtf8(text.substr(at, text.find('\r', at) - at)));
+    }
+    if (mend.empty())
+        mend = causeOf(toUtf8(context.errorText));
+    return Complaint{source.numbers[row], toUtf8(where + context.errorText) + (mend.empty() ? "" : ' ' + mend), false};
 }
 
 struct Variable {
@@ -228,7 +291,7 @@ Source withVariables(const Source& statement)
     static const std::regex declared(R"(([^\s,\[]+)\s*((?:\[[^\]]*\])*)\s*(?:,|$))");
     // "item 2 of " and the like, and a name.
     static const std::string assigned =
-        R"((?:[^;=]*\b(?:char|character|word|item|textline)s?\b[^;=]*\bof\s+)?([^\s=;()\["]+)\s*)";
+        R"((?:[^;=]{0,99}\b(?:char|character|word|item|textline)s?\b[^;=]{0,99}\bof\s+)?([^\s=;()\["]+)\s*)";
     static const std::regex given(R"((?:^|;)\s*)" + assigned + R"(=|\b(?:set|step|into|after|before|onto)\s+)"
                                       + assigned + R"((?:to\s|from\s|;|$))",
                                   std::regex::icase);
@@ -336,27 +399,98 @@ void stopByCtrlC()
     }).detach();
 }
 
+std::string withCause(const std::string& reason, const std::string& places = "")
+{
+    const std::string cause = causeOf(reason);
+    return reason + places + (cause.empty() ? "" : "\n    " + cause);
+}
+
 // What a statement that asks for the last error finds there. All others begin without one.
 uint16_t lastFailure = 0;
 
-// One that the same text has given to the same object, and that goes now: two recipes often want the book's.
-const Script* scriptThatGoes(const Source& statement, const std::vector<Source>& quoted)
+// The object that gets the script, as the statement names it. "": it does something else, or more.
+std::string ownerIn(const Source& statement, const std::vector<Source>& quoted)
 {
     static const std::regex setting(R"((?:^|\n)\s*script\s+of\s+([^="]+?)\s*=)", std::regex::icase);
     const std::string text = statement.joined();
     std::smatch found;
-    if (quoted.size() != 1 || !std::regex_search(text, found, setting))
-        return nullptr;
-    const std::string old = evaluate("script of " + found[1].str()).value_or("");
+    return quoted.size() == 1 && std::regex_search(text, found, setting) ? found[1].str() : "";
+}
+
+// One that the same text has given to the same object, and that goes now: two recipes often want the book's.
+const Script* scriptThatGoes(const std::string& owner, const std::vector<Source>& quoted)
+{
+    const std::string old = owner.empty() ? "" : evaluate("script of " + owner).value_or("");
     return old.empty() || quoted.front().joined().starts_with(old) ? nullptr : findScript(fromUtf8(old));
+}
+
+// Messages that only pages, and what is above them, are sent.
+void warnOfUnheardMessages(const std::string& owner, const Source& script)
+{
+    static const std::regex ofPages(R"(\s*to\s+handle\s+((enter|leave)(page|background|book)|idle|firstidle)\b.*)",
+                                    std::regex::icase);
+    constexpr std::string_view hearing = " page background book viewer ";
+    if (hearing.find(' ' + AsciiLower(evaluate("object of " + owner).value_or("page")) + ' ') != hearing.npos)
+        return;
+    for (size_t at = 0; at < script.lines.size(); at++)
+        if (std::smatch found; std::regex_match(script.lines[at], found, ofPages))
+            tell(script.numbers[at],
+                 "warning: only pages hear of '" + found[1].str() + "'. Here it is 'notifyAfter " + found[1].str()
+                     + "'.");
+}
+
+// Of names that are probably misspelt, by their places. They wait until what stands there has compiled: a mistake, or a
+// word of another language, often makes names of what was none.
+std::multimap<std::pair<fs::path, size_t>, std::string> warnings;
+
+void tellWarnings(const fs::path& in, size_t lastLine)
+{
+    const auto begin = warnings.lower_bound({in, 0}), end = warnings.upper_bound({in, lastLine});
+    for (auto warning = begin; warning != end; ++warning)
+        tell(warning->first.second, warning->second, in);
+    warnings.erase(begin, end);
+}
+
+std::set<std::string> functionsOfPages;  // those that stand in no script
+
+// A function that isn't found answers null, and no error tells.
+void warnOfFunctionsElsewhere(const Source& statement)
+{
+    const auto isHere = [](const std::string& name) {
+        std::istringstream scripts(
+            evaluate("script of this page & LF & script of this background & LF & script of this book").value_or(""));
+        for (std::string each; std::getline(scripts, each);)
+            if (const std::vector<Word> words = wordsIn(each); words.size() > 2 && words[2].name == name)
+                return true;
+        return false;
+    };
+    const std::string code = codeOf(statement);
+    for (const Word& word : wordsIn(code))
+        if (word.isCall && functionsOfPages.contains(word.name) && code.find(") of ") == code.npos
+            && !isHere(word.name))
+            tell(
+                line,
+                "warning: '" + word.text
+                    + "' stands in the script of another page, and answers null here. All pages find what the script of"
+                      " the book has.");
 }
 
 // The reader doesn't say where a script that it refuses is wrong, so the texts are compiled again.
 void run(const Source& statement, const std::vector<Source>& quoted)
 {
+    static const std::regex farLibrary(R"(\badd\s+sysbook\s+"[^"]*[\\/])", std::regex::icase);
+    if (std::regex_search(statement.joined(), farLibrary))
+        tell(line, "warning: a book looks for its system books beside itself, not in that folder.");
+    if (std::ranges::none_of(quoted, [](const Source& script) { return mistakeIn(script, asHandlers).has_value(); })) {
+        tellWarnings(file, (quoted.empty() ? statement : quoted.back()).numbers.back());
+        for (const std::string& shared : quotedIn(statement).lines)
+            tellWarnings(folder / shared, SIZE_MAX);
+    }
+    warnOfFunctionsElsewhere(statement);
     const bool asks = AsciiLower(codeOf(statement)).find("syserrornumber") != std::string::npos;
     const uint16_t before = asks ? lastFailure : 0;
-    const Script* const lost = scriptThatGoes(statement, quoted);
+    const std::string owner = ownerIn(statement, quoted);
+    const Script* const lost = scriptThatGoes(owner, quoted);
     environment.sysErrorNumber = before;
     if (execute("system itBefore; get itBefore\r\n" + statement.joined() + "itBefore = it")) {
         if (lastError() != before) {
@@ -368,8 +502,8 @@ void run(const Source& statement, const std::vector<Source>& quoted)
             if (lastFailure > uint16_t(Outcome::Answered) && Status(lastFailure) != Status::MediaNotOpen)
                 tell(line, "warning: this has left " + lastErrorText());
         }
-        for (const Source& script : quoted)
-            mistakeIn(script, asHandlers);
+        if (!owner.empty())
+            warnOfUnheardMessages(owner, quoted.front());
         if (lost)
             tell(line,
                  "warning: this takes away the script of " + lost->first.filename().string() + ':'
@@ -402,9 +536,11 @@ void run(const Source& statement, const std::vector<Source>& quoted)
             }
         }
     }
-    const bool lacksSelection = AsciiLower(codeOf(statement)).find("selection") != std::string::npos
+    // Such an error is about an empty value.
+    const bool lacksSelection = reason.ends_with(": .)")
+        && AsciiLower(codeOf(statement)).find("selection") != std::string::npos
         && evaluate("selection").value_or("").empty();
-    fail(line, reason + (lacksSelection ? " Nothing is selected here." : ""));
+    fail(line, lacksSelection ? reason + " Nothing is selected here." : withCause(reason));
 }
 
 // The first character of a line that the book can't hold.
@@ -435,10 +571,11 @@ std::vector<std::string> linesOf(const fs::path& path)
     for (size_t at = 0; at < lines.size(); at++)
         if (const std::string letter = letterWithoutByte(lines[at]); !letter.empty())
             fail(at + 1,
-                 InCodePage(lines[at]) == lines[at]
-                     ? "This is not UTF-8. An editor can save the text so."
-                     : "Code page " + std::to_string(GetACP()) + ", in which the book's texts are, has no '" + letter
-                         + "'. docs/books.md tells how to choose another.");
+                 InCodePage(lines[at]) == lines[at] ? "This is not UTF-8. An editor can save the text so."
+                                                    : "Code page " + std::to_string(GetACP())
+                         + ", in which the book's texts are, has no '" + letter + "'. "
+                         + (calledHere(letter).empty() ? "docs/books.md tells how to choose another."
+                                                       : calledHere(letter)));
     return lines;
 }
 
@@ -492,14 +629,16 @@ Listing listAll()
     return all;
 }
 
-void warnOfNames()
+void findDoubtfulNames()
 {
     const Listing all = listAll();
     for (const auto find : {doubtfulNames, doubtfulVariables})
-        for (const DoubtfulName& name : find(all.lines)) {
-            file = all.places[name.line].first;
-            tell(all.places[name.line].second, "warning: " + name.reason);
-        }
+        for (const DoubtfulName& name : find(all.lines))
+            warnings.emplace(all.places[name.line], "warning: " + name.reason);
+    for (size_t at = 0; at < all.lines.size(); at++)
+        if (const std::string trap = all.lines[at].isScript ? trapIn(codeOf({{all.lines[at].text}, {1}})) : "";
+            !trap.empty())
+            warnings.emplace(all.places[at], "warning: " + trap);
 }
 
 // Handlers that stand in no script are the page's. Answers where the text goes on.
@@ -526,6 +665,8 @@ size_t addToPage(const std::vector<std::string>& lines, size_t at)
         whole.add(handler.lines[n], handler.numbers[n]);
     scripts.emplace_back(file, whole);
     run({{"script of this page = " + literalOf(whole.lines)}, {line}}, {whole});
+    if (const std::vector<Word> head = wordsIn(handler.lines.front()); head.size() > 2 && head[1].name == "get")
+        functionsOfPages.insert(head[2].name);
     return at;
 }
 
@@ -548,6 +689,8 @@ std::optional<std::pair<std::string, std::string>> exampleIn(const std::string& 
 void checkExample(const std::string& expression, const std::string& expected)
 {
     const Source whole = withVariables({{"get " + expression}, {line}});
+    tellWarnings(file, line);
+    warnOfFunctionsElsewhere(whole);
     if (const std::optional<Complaint> mistake = mistakeIn(whole, asStatements))
         fail(line, mistake->text);
     const std::optional<std::string> value = resultOf("system itBefore; get itBefore\r\n" + whole.joined());
@@ -648,7 +791,7 @@ void fillBook()
 {
     tellOfCrashes();
     TestAnswer([](const TestQuestion& question) -> std::optional<int> {
-        fail(line, (isStopped ? stoppedText : toUtf8(question.text)) + runningHandlers());
+        fail(line, isStopped ? stoppedText + runningHandlers() : withCause(toUtf8(question.text), runningHandlers()));
     });
     stopByCtrlC();
     whenWorkWaits([] {
@@ -661,7 +804,7 @@ void fillBook()
         file = text.path;
         text.lines = linesOf(file);
     }
-    warnOfNames();
+    findDoubtfulNames();
     std::ranges::for_each(texts, runText);
 }
 

@@ -1,0 +1,134 @@
+// The pages are read as they are, row by row.
+
+#include "tools/driving/reference.h"
+
+#include "common/types.h"
+#include "platform/text.h"
+
+#include <algorithm>
+#include <map>
+#include <vector>
+
+namespace driving {
+namespace {
+
+constexpr std::string_view pages[] = {
+#include "generated/reference.inc"
+};
+constexpr std::string_view namesElsewhere = pages[0], errors = pages[1], commands = pages[2], functions = pages[3];
+
+// The cells of a row, or what stands between commas in one of them. No mark in backticks counts.
+std::vector<std::string> partsOf(std::string_view text, std::string_view mark)
+{
+    std::vector<std::string> parts(1);
+    bool isCode = false;
+    for (size_t at = 0; at < text.size(); at++) {
+        isCode ^= text[at] == '`';
+        if (!isCode && text.substr(at).starts_with(mark)) {
+            parts.emplace_back();
+            at += mark.size() - 1;
+        } else {
+            parts.back() += text[at];
+        }
+    }
+    return parts;
+}
+
+// "a `hotword`" for "a [`hotword`](recipes.md#links)", and quotes for backticks.
+std::string withoutMarks(std::string_view text)
+{
+    std::string plain;
+    bool isCode = false;
+    for (size_t at = 0; at < text.size(); at++) {
+        isCode ^= text[at] == '`';
+        const bool isLinkEnd = !isCode && text.substr(at).starts_with("](");
+        if (isLinkEnd)
+            at = text.find(')', at);
+        else if (isCode || text[at] != '[')
+            plain += text[at] == '`' ? '\'' : text[at];
+    }
+    return plain;
+}
+
+using Row = std::vector<std::string>;  // its cells
+
+std::vector<Row> rowsOf(std::string_view page)
+{
+    std::vector<Row> rows;
+    for (size_t at = 0; (at = page.find("\n| ", at)) != page.npos;) {
+        at += 3;
+        if (Row row = partsOf(page.substr(at, page.find(" |\n", at) - at), " | "); row.size() > 1)
+            rows.push_back(std::move(row));
+    }
+    return rows;
+}
+
+// "move" of "`move [object] to place`", "round" of "`round(number [, places])`".
+std::string nameIn(const std::string& form)
+{
+    return form.starts_with('`') ? AsciiLower(form.substr(1, form.find_first_of(" (`", 1) - 1)) : "";
+}
+
+// By their names, all forms of each.
+std::map<std::string, std::string> formsIn(std::string_view page)
+{
+    std::map<std::string, std::string> all;
+    for (const Row& row : rowsOf(page))
+        for (const std::string& form : partsOf(row[0], ", "))
+            if (std::string& forms = all[nameIn(form)]; forms.find(form) == forms.npos)
+                forms += (forms.empty() ? "" : ", ") + withoutMarks(form);
+    return all;
+}
+
+std::map<std::string, std::string> namesHere()
+{
+    std::map<std::string, std::string> all;
+    for (const Row& row : rowsOf(namesElsewhere))
+        for (std::string name : partsOf(row[0], ", ")) {
+            std::erase(name, '`');
+            all.emplace(AsciiLower(name), "Here it is " + withoutMarks(row[1]) + '.');
+        }
+    return all;
+}
+
+std::string foundIn(const std::map<std::string, std::string>& all, const std::string& name)
+{
+    const auto found = all.find(name);
+    return found == all.end() ? "" : found->second;
+}
+
+}
+
+std::string calledHere(const std::string& name, bool isCall)
+{
+    static const auto all = namesHere();
+    const std::string here = isCall ? foundIn(all, name + "(...)") : "";
+    return here.empty() ? foundIn(all, name) : here;
+}
+
+std::string formsOfCommand(const std::string& name)
+{
+    static const auto all = formsIn(commands);
+    return foundIn(all, name);
+}
+
+std::string formsOfFunction(const std::string& name)
+{
+    static const auto all = formsIn(functions);
+    return foundIn(all, name.ends_with("32") ? name.substr(0, name.size() - 2) : name);
+}
+
+std::string causeOf(const std::string& text)
+{
+    const auto isIt = [&text](const Row& row) {
+        size_t at = 0;
+        for (const std::string& part : partsOf(row[row.size() - 2], "…"))
+            at = at == text.npos ? at : text.find(part, at);
+        return at != text.npos;
+    };
+    const std::vector<Row> rows = rowsOf(errors);
+    const auto row = std::ranges::find_if(rows, isIt);
+    return row == rows.end() ? "" : "Usually " + withoutMarks(row->back()) + '.';
+}
+
+}

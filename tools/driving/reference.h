@@ -1,0 +1,18 @@
+// What docs/reference/ says, for messages: authors who look a mistake up find the same words. Names are in small letters;
+// "" is the answer for what the pages don't have.
+#pragma once
+
+#include <string>
+
+namespace driving {
+
+// "Here it is 'charCount(t)'." for "length", and for what else people look for. Some mean another thing with brackets.
+std::string calledHere(const std::string& name, bool isCall = false);
+// "'move [object] to place', 'move [object] by distance'"
+std::string formsOfCommand(const std::string& name);
+// "'round(number [, places])'"
+std::string formsOfFunction(const std::string& name);
+// What is usually behind an error, by what its box says.
+std::string causeOf(const std::string& text);
+
+}
