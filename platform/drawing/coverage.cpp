@@ -9,8 +9,8 @@
 namespace platform {
 namespace {
 
-constexpr int fine = 256;              // parts of a pixel along a side
-constexpr int full = 2 * fine * fine;  // what a covered pixel adds up to
+constexpr int fineBits = 8, fine = 1 << fineBits;  // parts of a pixel along a side
+constexpr int full = 2 * fine * fine;              // what a covered pixel adds up to
 // Beyond all drawings, and so far that numbers are rounded in the same way wherever a shape lies.
 constexpr int64_t origin = int64_t{3} << 39;
 
@@ -63,9 +63,10 @@ public:
             cover += std::exchange(cells[x], 0);
             from = x;
         };
+        uint64_t* const touched = &touched_[size_t(row) * words_];
         for (size_t word = 0; word < words_; word++)
-            for (uint64_t bits = std::exchange(touched_[size_t(row) * words_ + word], 0); bits; bits &= bits - 1) {
-                const int x = int(word) * 64 + std::countr_zero(bits);
+            for (; touched[word]; touched[word] &= touched[word] - 1) {
+                const int x = int(word) * 64 + std::countr_zero(touched[word]);
                 goTo(x);
                 goTo(x + 1);
             }
@@ -76,13 +77,17 @@ private:
     // Of a side, within a row.
     void addPiece(size_t row, int64_t from, int64_t to, int height, const Side& side)
     {
+        const int64_t first = from >> fineBits;
+        if (first == to >> fineBits && first >= 0 && first < width_)  // most are steep
+            return put(row, size_t(first), height * side.turn, int(from + to - 2 * first * fine));
         const auto heightUpTo = [&](int64_t x) {
             return x >= to ? height : x <= from ? 0 : int(double(x - from) * side.steepness);
         };
         int done = heightUpTo(0);
         if (done)
             put(row, 0, done * side.turn, 0);
-        for (int64_t x = std::max<int64_t>(from, 0), column = x / fine; done < height && column < width_; column++) {
+        const int64_t last = std::min<int64_t>(std::max(from, to - 1) >> fineBits, width_ - 1);
+        for (int64_t x = std::max<int64_t>(from, 0), column = x >> fineBits; column <= last; column++) {
             const int64_t start = column * fine, end = std::min(start + fine, to);
             const int upTo = heightUpTo(end);
             put(row, size_t(column), (upTo - done) * side.turn, int(x - start + end - start));
@@ -127,6 +132,7 @@ void Coverage::addSide(QPointF from, QPointF to)
 
 void Coverage::addPolygon(const std::vector<QPointF>& corners, bool isHole)
 {
+    sides_.reserve(sides_.size() + corners.size());
     for (size_t i = 0; i < corners.size(); i++) {
         const QPointF &from = corners[i], &to = corners[i + 1 < corners.size() ? i + 1 : 0];
         isHole ? addSide(to, from) : addSide(from, to);
@@ -173,13 +179,11 @@ void Coverage::addPenSide(const std::vector<QPointF>& way, double half)
     QPointF now = aside(0);
     for (size_t i = 0; i < count; i++) {
         const QPointF corner = way[(i + 1) % count], next = aside(i + 1);
-        outline.push_back(way[i] + now * half);
         if (now.x() * next.y() - now.y() * next.x() < 1e-9) {
             addArc(outline, corner, {half, half}, now,
                    -std::acos(std::clamp(QPointF::dotProduct(now, next), -1.0, 1.0)));
         } else {
-            outline.push_back(corner + now * half);
-            outline.push_back(corner);
+            outline.insert(outline.end(), {corner + now * half, corner, corner + next * half});
         }
         now = next;
     }
@@ -204,10 +208,9 @@ void Coverage::addStroke(std::vector<QPointF> way, double width, bool isClosed)
 int Coverage::partsOf(int cover) const
 {
     cover = std::abs(cover);
-    if (rule == FillRule::Winding)
-        return std::min(cover, full) * whole / full;
-    cover %= 2 * full;
-    return (cover > full ? 2 * full - cover : cover) * whole / full;
+    if (rule == FillRule::OddEven && (cover %= 2 * full) > full)
+        cover = 2 * full - cover;
+    return std::min(cover, full) / (full / whole);
 }
 
 void Coverage::visit(const QRect& area, bool blends,

@@ -152,23 +152,24 @@ public:
     }
 
     // Pixels that are covered in part get so much of the new colour. It can come of another ground than what is there.
-    void paint(int y, const std::vector<Coverage::Piece>& pieces, const uint32_t* ground)
+    void paint(int y, const Coverage::Piece& piece, const uint32_t* ground)
     {
+        const auto [left, right, parts] = piece;
         uint32_t* const target = surface_.row(y);
-        for (const auto [left, right, parts] : pieces) {
-            if (parts == Coverage::whole && !ground) {
-                paint(y, left, right);
-            } else if (!rows_) {
-                for (int x = left; x < right; x++)
-                    target[x] = mixed(target[x], ink_.colour, parts);
-            } else {
-                below_.assign(target + left, target + right);
-                if (ground)
-                    std::copy(ground + left, ground + right, target + left);
-                paint(y, left, right);
-                for (int x = left; x < right; x++)
-                    target[x] = mixed(below_[size_t(x - left)], target[x], parts);
-            }
+        if (parts == Coverage::whole && !ground) {
+            paint(y, left, right);
+        } else if (!rows_) {
+            int x = left;  // nearly always a single one
+            do
+                target[x] = mixed(target[x], ink_.colour, parts);
+            while (++x < right);
+        } else {
+            below_.assign(target + left, target + right);
+            if (ground)
+                std::copy(ground + left, ground + right, target + left);
+            paint(y, left, right);
+            for (int x = left; x < right; x++)
+                target[x] = mixed(below_[size_t(x - left)], target[x], parts);
         }
     }
 
@@ -205,6 +206,15 @@ private:
     std::optional<InkRows> rows_;  // none for a plain fill
     std::vector<uint32_t> before_, below_;
 };
+
+// The parts of a row that lie in a region. Its rectangles lie in bands, from the top down.
+template<class Visit> void forParts(std::span<const QRect> region, int y, Visit visit)
+{
+    const QRect* const behind = region.data() + region.size();
+    const QRect* r = std::partition_point(region.data(), behind, [y](const QRect& band) { return band.bottom() < y; });
+    for (; r != behind && r->top() <= y; r++)
+        visit(r->left(), r->right() + 1);
+}
 
 }
 
@@ -256,35 +266,39 @@ QRect paintPixels(const Context& context, Surface& picture, const Pixels& pixels
     const int scale = picture.scale;
     const Ink cells = enlarged(ink, scale);
     RowPainter painter(picture, enlarged(context.brushOrigin, scale), cells, operation, enlarged(box, scale));
-    // The rectangles of a region lie in bands, from the top down.
-    const QRect *const first = context.clip.begin(), *const behind = context.clip.end();
-    for (const auto& [y, left, right] : pixels.runs()) {
-        const QRect* r = std::partition_point(first, behind, [y](const QRect& band) { return band.bottom() < y; });
-        for (; r != behind && r->top() <= y; r++)
-            if (const int from = std::max(left, r->left()), to = std::min(right, r->right() + 1); from < to)
-                for (int row = y * scale; row < (y + 1) * scale; row++)
-                    painter.paint(row, from * scale, to * scale);
-    }
+    const std::span clip(context.clip.begin(), context.clip.end());
+    for (const auto [y, left, right] : pixels.runs())
+        forParts(clip, y, [&](int from, int to) {
+            from = std::max(left, from);
+            to = std::min(right, to);
+            for (int row = y * scale; from < to && row < (y + 1) * scale; row++)
+                painter.paint(row, from * scale, to * scale);
+        });
     return box;
 }
 
 void paintCovered(const Context& context, Surface& picture, const Region& area, const std::vector<Layer>& layers,
                   const RasterOperation& operation, bool blends)
 {
-    for (const QRect& part : area) {
-        const QRect r = enlarged(part, picture.scale);
-        // What lies above is combined with the ground as well, not with what lies below.
-        const QImage ground = layers.size() > 1 && !operation.copiesPattern() ? picture.image.copy(r) : QImage();
-        for (const Layer& layer : layers) {
-            const Ink cells = enlarged(layer.ink, picture.scale);
-            RowPainter painter(picture, enlarged(context.brushOrigin, picture.scale), cells, operation, r);
-            const bool isAbove = !ground.isNull() && &layer != layers.data();
-            layer.coverage.visit(r, blends, [&](int y, const std::vector<Coverage::Piece>& pieces) {
-                const auto* const row =
-                    isAbove ? reinterpret_cast<const uint32_t*>(ground.constScanLine(y - r.top())) : nullptr;
-                painter.paint(y, pieces, isAbove ? row - r.left() : nullptr);
+    const int scale = picture.scale;
+    const QRect box = enlarged(area.boundingRect(), scale);
+    const std::span parts(area.begin(), area.end());
+    // What lies above is combined with the ground as well, not with what lies below.
+    const QImage ground = layers.size() > 1 && !operation.copiesPattern() ? picture.image.copy(box) : QImage();
+    for (const Layer& layer : layers) {
+        const Ink cells = enlarged(layer.ink, scale);
+        RowPainter painter(picture, enlarged(context.brushOrigin, scale), cells, operation, box);
+        const bool isAbove = !ground.isNull() && &layer != layers.data();
+        layer.coverage.visit(box, blends, [&](int y, const std::vector<Coverage::Piece>& pieces) {
+            const auto* const row =
+                isAbove ? reinterpret_cast<const uint32_t*>(ground.constScanLine(y - box.top())) - box.left() : nullptr;
+            forParts(parts, y / scale, [&](int from, int to) {
+                for (const auto& [left, right, cover] : pieces)
+                    if (const int first = std::max(left, from * scale), last = std::min(right, to * scale);
+                        first < last)
+                        painter.paint(y, {first, last, cover}, row);
             });
-        }
+        });
     }
 }
 
