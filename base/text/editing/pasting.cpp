@@ -73,9 +73,10 @@ Result<int> streamToText(StoredText& text, TextRange range, HGLOBAL data)
         return Status::TextTooLong;
 
     return allOrNothing(text, [&]() -> Result<int> {
+        const uint16_t surrounding = hotwordInPlaceOf(text, range);
         TRY(text.deleteRange(range.from, range.to));
         TRY(text.textInsert(inOwnLetters, range.from));
-        if (const Status read = XferReadItemTable(text, &stream, range.from, count); read != Status::Ok) {
+        if (const Status read = XferReadItemTable(text, &stream, range.from, count, surrounding); read != Status::Ok) {
             text.textDelete(count, range.from);
             return read;
         }

@@ -6,9 +6,10 @@
 
 namespace base {
 
-// Hotwords of the spare runs, which are in no text now, are used again where their ids come back.
+// Hotwords of the spare runs, which are in no text now, are used again where their ids come back. Inside a surrounding
+// hotword all belongs to that.
 Status readRuns(StoredText& text, XFERSTREAM* stream, int position, int count, HotwordIds ids,
-                std::span<const TextRun> spare = {});
+                std::span<const TextRun> spare = {}, uint16_t surrounding = 0);
 
 Status writeHotword(XFERSTREAM* stream, HotwordRecord& hotword);
 // A hotword of the text that no run names yet, or one of a spare run: its near offset.

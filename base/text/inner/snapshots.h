@@ -43,7 +43,8 @@ Result<int> allOrNothing(StoredText& text, const std::function<Result<int>()>& i
 // The runs of a range with their fonts, graphics and hotwords, in a form that another book can read.
 Status XferWriteItemTable(const StoredText& text, XFERSTREAM* stream, int from, int to);
 // Gives them to that many characters that textInsert has just put at the position, and shifts the runs
-// behind. What doesn't fit the characters is EndOfStream. After a failure the runs are as they were.
-Status XferReadItemTable(StoredText& text, XFERSTREAM* stream, int position, int count);
+// behind. What doesn't fit the characters is EndOfStream. After a failure the runs are as they were. Inside a hotword,
+// the surrounding, there are no others.
+Status XferReadItemTable(StoredText& text, XFERSTREAM* stream, int position, int count, uint16_t surrounding = 0);
 
 }

@@ -58,8 +58,14 @@ Result<uint16_t> readGraphic(const StoredText& text, XFERSTREAM* stream)
 class RunReader {
 public:
     RunReader(StoredText& text, XFERSTREAM* stream, int position, int count, HotwordIds ids,
-              std::span<const TextRun> spare)
-        : text_(text), stream_(stream), position_(position), count_(count), ids_(ids), spare_(spare)
+              std::span<const TextRun> spare, uint16_t surrounding)
+        : text_(text),
+          stream_(stream),
+          position_(position),
+          count_(count),
+          ids_(ids),
+          spare_(spare),
+          surrounding_(surrounding)
     {
     }
     ~RunReader()
@@ -79,8 +85,7 @@ public:
         for (int i = 0; i < number; i++)
             TRY(readRun());
         if (runs_.empty())
-            runs_.push_back(
-                makeRun(position_, {.hotword = text_.runFormat(text_.findRun(position_).before).hotword, .color = {}}));
+            runs_.push_back(makeRun(position_, {.hotword = surrounding_, .color = {}}));
         return endsWell(count_) ? Status::Ok : Status::EndOfStream;
     }
 
@@ -138,14 +143,14 @@ private:
     Result<uint16_t> hotwordFor(uint16_t stored)
     {
         if (std::exchange(lastHotword_, stored) != stored && stored != 0) {
-            const bool known = hotwords_.contains(stored);
+            const bool known = surrounding_ || hotwords_.contains(stored);
             TRY_SET(const uint16_t hotword, readHotword(text_, stream_, known ? HotwordIds::New : ids_, spare_));
             if (known)
                 freeHotword(hotwordAt(text_.holder(), hotword));
             else
                 hotwords_[stored] = hotword;
         }
-        return stored ? hotwords_[stored] : uint16_t(0);
+        return surrounding_ ? surrounding_ : stored ? hotwords_[stored] : uint16_t(0);
     }
 
     StoredText& text_;
@@ -153,6 +158,7 @@ private:
     int position_, count_;
     HotwordIds ids_;
     std::span<const TextRun> spare_;
+    uint16_t surrounding_;
     std::vector<TextRun> runs_;
     std::map<uint16_t, uint16_t> fonts_, hotwords_;
     uint16_t lastHotword_ = 0;
@@ -190,11 +196,11 @@ Status XferWriteItemTable(const StoredText& text, XFERSTREAM* stream, int from, 
 }
 
 Status readRuns(StoredText& text, XFERSTREAM* stream, int position, int count, HotwordIds ids,
-                std::span<const TextRun> spare)
+                std::span<const TextRun> spare, uint16_t surrounding)
 {
     if (count <= 0)
         return XferReadWord(stream).status();
-    RunReader reader(text, stream, position, count, ids, spare);
+    RunReader reader(text, stream, position, count, ids, spare, surrounding);
     TRY(reader.read());
     // The runs are still those of the text without the new characters.
     if (position > 0 && position + count < text.textLength())
@@ -202,9 +208,9 @@ Status readRuns(StoredText& text, XFERSTREAM* stream, int position, int count, H
     return reader.giveToText();
 }
 
-Status XferReadItemTable(StoredText& text, XFERSTREAM* stream, int position, int count)
+Status XferReadItemTable(StoredText& text, XFERSTREAM* stream, int position, int count, uint16_t surrounding)
 {
-    TRY(readRuns(text, stream, position, count, HotwordIds::New));
+    TRY(readRuns(text, stream, position, count, HotwordIds::New, {}, surrounding));
     settleHotwords(text, *stream);
     return Status::Ok;
 }

@@ -150,9 +150,9 @@ public:
         for (Cell& cell : cells) {
             if (copies.try_emplace(cell.hotword, lastHotword_ + 1).second)
                 lastHotword_++;
-            cell.hotword = copies[cell.hotword];
             if (plain)
-                cell = {cell.character, at(from() - 1).pixels, {}, hotword};
+                cell = {cell.character, at(from() - 1).pixels, {}};
+            cell.hotword = hotword || plain ? hotword : copies[cell.hotword];
         }
         replace(cells);
     }
