@@ -218,7 +218,10 @@ Status CurrentText::relayoutEdit(int position, int removed, int inserted)
 
     const std::span<const TextLine> old(&lines[first], kept - first);
     const auto same = std::ranges::mismatch(old, fresh, looksTheSame).in1 - old.begin();
-    const bool sameCount = old.size() == fresh.size(), restStays = sameCount && heightOf(old) == heightOf(fresh);
+    // What lies above the field moves nothing.
+    const size_t hidden = std::min(size_t(std::max(topLine() - int(first), 0)), old.size());
+    const bool restStays =
+        old.size() == fresh.size() && heightOf(old.subspan(hidden)) == heightOf(std::span(fresh).subspan(hidden));
     for (TextLine& line : std::span(lines).subspan(kept)) {
         line.first += shift;
         line.end += shift;

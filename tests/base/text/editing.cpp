@@ -15,6 +15,7 @@
 #include "platform/clipboard.h"
 #include "platform/image.h"
 #include "tests/base/walker.h"
+#include "tools/longloops.h"
 
 #include <random>
 
@@ -350,10 +351,10 @@ Status paste(const FieldBook& book, uint16_t format = 0)
 
 TEST_CASE("any typing, formatting, cutting, pasting and undoing leaves what it leaves of a list of characters")
 {
-    for (unsigned seed = 1; seed <= 6; seed++) {
+    for (unsigned seed = daySeed() * 6; seed < (daySeed() + 1) * 6; seed++) {
         CAPTURE(seed);
         Session session(seed, seed % 3 ? ObjectClass::Field : ObjectClass::RecordField);
-        for (int i = 0; i < 400; i++) {
+        for (int i = 0; i < stepsOr(400); i++) {
             session.step();
             INFO("step ", i, ", after",
                  session.log.substr(session.log.size() - std::min<size_t>(session.log.size(), 40)));
