@@ -210,8 +210,10 @@ void OpenMenus::show(OpenMenu next, POINT corner)
                    std::max(screen.top, std::min(corner.y, screen.bottom - size.cy))};
     if (const std::shared_ptr<Menu> menu = menuOf(next.menu))
         std::ranges::transform(menu->items, std::back_inserter(next.texts), &MenuItem::text);
+    // A Wayland desktop may have put the menu that it belongs to elsewhere, and keeps it beside that.
+    const HWND above = levels.empty() || !levels.back().window ? GetTopLevelWindow(owner) : levels.back().window;
     next.window = CreateWindowEx(WS_EX_TOOLWINDOW | WS_EX_TOPMOST, className, "", WS_POPUP, next.corner.x,
-                                 next.corner.y, size.cx, size.cy, GetTopLevelWindow(owner), 0, 0, nullptr);
+                                 next.corner.y, size.cx, size.cy, above, 0, 0, nullptr);
     levels.push_back(std::move(next));
     const HWND window = levels.back().window;
     ShowWindow(window, SW_SHOWNOACTIVATE);
