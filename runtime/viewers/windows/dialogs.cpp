@@ -108,14 +108,14 @@ std::optional<std::string> runOpenBookDialog()
 std::optional<std::string> runOpenProgramDialog(std::string_view proposed)
 {
     constexpr uint16_t runHelp = 1112;
-    constexpr uint32_t programFilter = 2;
+    constexpr uint32_t allFiles = 3;  // programs have no ending here
     const HelpContextKept help;
     CxtHelpSetContext(HelpContext::ofOpenDialog, runHelp);
     const std::string title = runtimeText(RuntimeText::RunTitle);
     OPENFILENAME request;
     request.lpstrTitle = title.c_str();
     request.lpstrDefExt = "exe";
-    request.nFilterIndex = programFilter;
+    request.nFilterIndex = allFiles;
     request.Flags = OFN_FILEMUSTEXIST | OFN_NOCHANGEDIR;
     return runFileDialog(BRIS_GetOpenFileName, request, runtimeText(RuntimeText::RunFilter), proposed);
 }
