@@ -28,7 +28,7 @@ constexpr Habit habits[] = {
     {"^(local|system) .*\\w »\\w", "The type stands once, in front: 'local long a, b'."},
     {"\\b(next|previous|prev)»$", "This is a word of the language. A variable needs another name."},
     {"^»end\\b|^end»$", "This 'end' ends nothing."},
-    {"^end »", "'end' stands alone, or with its handler's name or the first word of its block."},
+    {"^end .*»", "'end' stands alone, or with its handler's name or the first word of its block."},
     {"^exit »", "A loop is left by 'break step', 'break while' or 'break do'."},
     {"^select »?case", "It is 'conditions', with a 'when' for each."},
     {"^(add|make|create|new|insert) (an? )?»?(new )?page", "It is 'send newPage'."},
@@ -53,7 +53,9 @@ constexpr Habit habits[] = {
     {"\\d »(x|times) ", "It is '2 * 3'."},
     {"'s »", "It is 'caption of button \"a\"'."},
     {"»`", "Texts stand in \"quotation marks\"."},
+    {"»not contain", "It is 'not (t contains \"a\")'."},
     {"»not\\b", "It is 'is not'."},
+    {"\\bnumber of ", "It is 'itemCount(t)', 'wordCount(t)' or 'charCount(t)'."},
     {"»! *[a-z(]", "It is 'not'."},
     {"»\\|\\|", "It is 'or'."},
     {"»\\?", "It is an 'if' on lines of its own."},
@@ -61,6 +63,7 @@ constexpr Habit habits[] = {
     {"\\[.*»:", "Parts of a text are 'chars 2 to 4 of t', 'item 2 of t'."},
     {"»:", "No colon stands here."},
     {"»#[0-9a-f]{6}", "Colours are three numbers up to 255: 'rgbFill of self = 255,0,0'."},
+    {"^(if|while|until|when) »\\[", "A condition has round brackets, or none."},
     {"»\\[", "A list is a text: '\"1,2,3\"'."},
 };
 
@@ -71,6 +74,7 @@ constexpr Habit vagueHabits[] = {
     {"^\\w+ »(from|in|at|on) ", "It is 'text of field \"a\"', with 'of'."},
     {"^\\w+»-\\w+ *=|^\\w+ »\\w+ *=", "A name is one word: 'highScore'."},
     {"^\\w+ ?»,.*=", "Each variable gets its value on a line of its own."},
+    {"^(request|ask|[^\"]*=).*\" +»[\\w\"]", "Texts are joined by '&'."},
     {"= *[a-z]+ »[a-z]", "Texts stand in \"quotation marks\"."},
     {"\\(.*»;", "What a function takes is parted by commas."},
     {"\\$»|»\\$", "Names have no '$'."},
@@ -179,6 +183,10 @@ std::string adviceFor(const std::string& before, const std::string& behind)
     std::erase_if(suspects, [](const Word& word) { return !word.isCode; });
     if (suspects.size() > 4)
         suspects.erase(suspects.begin() + 3, suspects.end() - 1);
+    // A command of another language tells more than what it is given.
+    if (!suspects.empty() && suspects.back().behind != '=' && !isOfTheLanguage(suspects.back().name))
+        if (const std::string here = calledHere(suspects.back().name, suspects.back().isCall); !here.empty())
+            return here;
     for (const std::string& advice : {adviceForWords(suspects), adviceOf(vagueHabits, marked)})
         if (!advice.empty())
             return advice;

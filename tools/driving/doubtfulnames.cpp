@@ -190,11 +190,12 @@ std::optional<DoubtfulName> wrongUse(const std::string& name, const Uses& uses, 
     if (const std::string forms = formsOfFunction(name);
         uses.variables.count && !forms.empty() && formsOfCommand(name).empty() && symbolIn(SYM_VALUES, name).empty())
         return tell(uses.variables, "is a function: write " + forms + '.');
-    const std::string here = calledHere(name, uses.calls > 0);
+    const std::string here = calledHere(name, uses.calls > 0), command = formsOfCommand(name);
+    if (uses.values.count && formsOfFunction(name).empty() && !(here + command).empty())
+        return tell(uses.values,
+                    "is no function, and answers null. " + (here.empty() ? "It is written " + command + '.' : here));
     if (here.empty())
         return std::nullopt;
-    if (uses.values.count && formsOfFunction(name).empty())
-        return tell(uses.values, "is no function, and answers null. " + here);
     if (!uses.isCalled() && here.starts_with("Here it is 'to handle") && systemMessage(name).empty())
         return DoubtfulName{*uses.line, '\'' + uses.word + "' is no message of the system. " + here};
     const Places& properties = uses.propertiesSet.count ? uses.propertiesSet : uses.propertiesRead;
