@@ -69,7 +69,7 @@ Holdings holdingsAtRest()
     return all;
 }
 
-// The smooth edge of a letter comes out a little different where it is drawn in parts.
+// Qt's painter makes large letters, and photos that are shown larger, a little different where it draws them in parts.
 bool lookAlike(const TestPicture& a, const TestPicture& b)
 {
     constexpr int unseen = 40;
