@@ -9,19 +9,27 @@
 
 namespace platform {
 
+// In tests, which must go the same way on any machine: each look at a limit costs so much, and no work counts.
+#pragma GCC visibility push(default)
+inline std::chrono::nanoseconds testCostOfLook{0};
+#pragma GCC visibility pop
+
 class WorkLimit {
 public:
     WorkLimit() = default;  // none
     explicit WorkLimit(std::chrono::nanoseconds most) : end_(now() + most), soonest_(Clock::now() + most) {}
     std::chrono::nanoseconds left() const { return end_ - now(); }
     // To ask for the processor's time costs much more than to ask how late it is, and drawing asks for each object.
-    bool isOver() const { return Clock::now() >= soonest_ && now() >= end_; }
+    bool isOver() const { return (Clock::now() >= soonest_ || testCostOfLook.count()) && now() >= end_; }
 
 private:
     using Clock = std::chrono::steady_clock;
 
     static std::chrono::nanoseconds now()
     {
+        static thread_local std::chrono::nanoseconds looked{0};
+        if (testCostOfLook.count())
+            return looked += testCostOfLook;
         timespec time{};
         clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
         return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
@@ -41,7 +49,7 @@ public:
         constexpr auto moment = std::chrono::milliseconds(10);
         const Clock::time_point now = Clock::now();
         begun_ = std::min(begun_, now);
-        if (!limit_ && now - begun_ > moment)
+        if (!limit_ && (now - begun_ > moment || testCostOfLook.count()))
             limit_.emplace(most_);
         return limit_ && limit_->isOver();
     }

@@ -11,12 +11,15 @@
 #include "base/model/requests.h"
 #include "base/model/stage.h"
 #include "base/store/screen.h"
+#include "common/guards.h"
 #include "media/media.h"
 #include "platform/clipboard.h"
 #include "platform/endrequest.h"
 #include "platform/worklimit.h"
 #include "tests/base/pictures.h"
 #include "tests/base/walker.h"
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -184,7 +187,7 @@ TEST_CASE("a drawing that takes the user too long is a frame until its page is s
     drawing.brush(0, 0, 0x008000).add(MetaFunction::Rectangle, {100, 200, 0, 0});
     const Reference quick = newPicture(book, drawing);
     book.set(*quick, Property::Position, packPoint(0, 750));
-    for (int i = 0; i < 4'000; i++)
+    for (int i = 0; i < 40; i++)
         drawing.add(MetaFunction::Rectangle, {100, 200, 0, 0});
     // Each alone is quick enough.
     for (int i = 0; i < 9; i++)
@@ -192,6 +195,7 @@ TEST_CASE("a drawing that takes the user too long is a frame until its page is s
     const Reference picture = newPicture(book, drawing);
     const auto colourIn = [](const PageWindow& window) { return window.at(50, 25); };
     {
+        const Replaced<std::chrono::nanoseconds> slowRecords(testCostOfLook, 2ms);
         std::atomic<uint8_t> bothShiftKeys = 3;
         SetBreakFlag(&bothShiftKeys);
         const PageWindow window(book, windowSize, ImageModel::TwoImages);
@@ -211,7 +215,7 @@ TEST_CASE("who doesn't wait until a drawing is on paper keeps it in his window")
     TestBook book;
     TestMetafile drawing;
     drawing.brush(0, 0, 0x008000);
-    for (int i = 0; i < 40'000; i++)
+    for (int i = 0; i < 400; i++)
         drawing.add(MetaFunction::Rectangle, {100, 200, 0, 0});
     (void)newPicture(book, drawing);
     const PageWindow window(book, windowSize, ImageModel::TwoImages);
@@ -227,6 +231,7 @@ TEST_CASE("who doesn't wait until a drawing is on paper keeps it in his window")
     SetBreakFlag(&bothShiftKeys);
     const HDC paper = GetDC(window.window);
     const RECT page{0, 0, 2400, 1500};
+    const Replaced<std::chrono::nanoseconds> slowRecords(testCostOfLook, 2ms);
     CHECK(ask(CdbPaintClient, printing, &page, paper, PRINT_ON, 0).status() == Status::Cancelled);
     ReleaseDC(window.window, paper);
     SetBreakFlag(nullptr);

@@ -5,12 +5,16 @@
 #include "base/display/inner/backdrop.h"
 #include "base/display/resourceclients.h"
 #include "base/display/resourcetransfer.h"
+#include "common/guards.h"
 #include "platform/endrequest.h"
 #include "platform/process.h"
+#include "platform/worklimit.h"
 #include "tests/base/display/window.h"
 
 #include <filesystem>
 #include <fstream>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -94,6 +98,7 @@ TEST_CASE("who wants an end to a page that is slow to draw or print gets it, and
     }
     (void)newBox(book, {1500, 0, 2400, 900}, green);
     const PageWindow window(book, {160, 100}, ImageModel::TwoImages);
+    const Replaced<std::chrono::nanoseconds> slowObjects(testCostOfLook, 300ms);
     std::atomic<uint8_t> bothShiftKeys = 3;
     SetBreakFlag(&bothShiftKeys);
     window.show(1);
