@@ -43,8 +43,6 @@ QList<QUrl> places()
     return urls;
 }
 
-bool holdsReturn() { return desktopHoldsKey(VK_RETURN).value_or(false); }
-
 }
 
 FileChooser* openChooser() { return opened; }
@@ -139,19 +137,17 @@ void FileChooser::refuse()
 
 bool FileChooser::eventFilter(QObject* receiver, QEvent* event)
 {
-    // Its presses may come when it is up already.
-    if (isReturnHeld_ && !holdsReturn()) {
-        isReturnHeld_ = false;
-        returnUp_ = desktopNow();
+    if (receiver != windowHandle())
+        return QFileDialog::eventFilter(receiver, event);
+    bool isIgnored = isBusy_ && (event->isInputEvent() || event->type() == QEvent::Close);
+    const bool isPress = event->type() == QEvent::KeyPress;
+    if (desktopFrames() && (isPress || event->type() == QEvent::KeyRelease)) {
+        const auto& key = static_cast<const QKeyEvent&>(*event);
+        // Held, it has answered the dialog before.
+        isIgnored = isIgnored || (isPress && key.key() == Qt::Key_Return && keyIsDown(VK_RETURN));
+        postKey(0, key, true);
     }
-    const auto isOfHeldReturn = [&] {
-        const auto& pressed = static_cast<const QKeyEvent&>(*event);
-        return pressed.key() == Qt::Key_Return
-            && (isReturnHeld_ || (returnUp_ && int32_t(uint32_t(pressed.timestamp()) - *returnUp_) < 0));
-    };
-    const bool isIgnored = (isBusy_ && (event->isInputEvent() || event->type() == QEvent::Close))
-        || (event->type() == QEvent::KeyPress && isOfHeldReturn());
-    return (receiver == windowHandle() && isIgnored) || QFileDialog::eventFilter(receiver, event);
+    return isIgnored || QFileDialog::eventFilter(receiver, event);
 }
 
 int FileChooser::say(const std::string& text, uint32_t flags) const
@@ -168,6 +164,7 @@ void FileChooser::comeUp()
         resize(size().expandedTo({760, 440}).boundedTo(screen()->availableSize() * 9 / 10));
         move(w->native->frameGeometry().center() - rect().center());
     }
+    hearHeldKeys(*windowHandle());
     show();
 }
 
@@ -179,27 +176,18 @@ bool FileChooser::run(const std::function<bool(const QStringList& files)>& takes
     takes_ = takes;
     const Replaced one(opened, this);
     const HWND disabled = owner_ && !EnableWindow(owner_, false) ? owner_ : 0;
-    const auto releaseKeys = [] {
-        releaseAllKeys();
-        for (uint8_t& key : queueOfThread().keys)
-            key &= keyToggled;
-        keyChanged(VK_RETURN, holdsReturn());  // held, it answers no dialog that comes next
-    };
     const AtExit leave([&] {
         // It takes the dialog's place.
         if (disabled)
             EnableWindow(disabled, true);
         hide();
-        releaseKeys();
         noteAnswer();
         PostMessage(owner_, WM_NULL, 0, 0);  // a loop may look only after a message whether something has changed
     });
-    releaseKeys();
     // Behind a window that stays above all others nobody could answer it.
     setWindowFlag(Qt::WindowStaysOnTopHint, std::ranges::any_of(natives(), [](const Native* n) {
                       return n->isVisible() && n->flags() & Qt::WindowStaysOnTopHint;
                   }));
-    isReturnHeld_ = keyIsDown(VK_RETURN);
     comeUp();
     windowHandle()->installEventFilter(this);
     // Who clicks on a window that waits for the dialog goes on in that.
@@ -216,7 +204,6 @@ bool FileChooser::run(const std::function<bool(const QStringList& files)>& takes
         acts_.pop_front();
         {
             const Replaced busy(isBusy_, true);
-            releaseKeys();
             act();
         }
         if (!isTaken_ && !isLeft_ && !isActiveWindow())

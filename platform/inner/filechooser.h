@@ -41,8 +41,6 @@ private:
     std::function<bool(const QStringList& files)> takes_;
     bool isTaken_ = false, isLeft_ = false;
     bool isBusy_ = false;
-    bool isReturnHeld_ = false;  // since it answered the dialog before
-    std::optional<uint32_t> returnUp_;
 };
 
 // Property of one: the dialog with the controls of its caller.

@@ -14,13 +14,12 @@ uint32_t keyOfScan(uint32_t scan);
 char letterOfKey(WPARAM typed, LPARAM details);
 uint32_t keyWithoutSide(uint32_t key);  // left or right Shift: Shift
 
-// As it is now, for every thread.
+// As it is now, for every thread: after the newest input.
 bool keyIsDown(uint32_t key);
 void keyChanged(uint32_t key, bool down);
 void keyToggledIs(uint32_t key, bool on);
-void releaseAllKeys();  // their release goes to another program
 
-// As it was when the message in hand came.
+// As it was when the message in hand came: after the input that has left the queue.
 void takeKeyChange(Queue& queue, uint32_t key, bool down);
 
 // What the usual layout gives for a key.

@@ -6,9 +6,11 @@
 #include <QBackingStore>
 #include <QWindow>
 
+#include <bitset>
 #include <chrono>
 #include <functional>
 
+class QInputEvent;
 class QKeyEvent;
 
 namespace platform {
@@ -42,6 +44,7 @@ public:
     int wheelRest = 0;            // less than a line
 
     void showDirty();
+    void setFlags(Qt::WindowFlags flags);
 
 protected:
     bool event(QEvent* event) override;
@@ -82,7 +85,12 @@ void noteClosingAsked(const Native& native);
 bool isWayOutDue();
 bool settleWayOut();
 
-void postKey(HWND top, const QKeyEvent& event);
+uint32_t virtualKeyOf(const QKeyEvent& event);
+void postKey(HWND top, const QKeyEvent& event, bool unheard = false);
+// What an event tells of Shift, Ctrl and Alt, just before. Sticky keys and keyboards on the screen hold them without a key.
+void modifiersAre(const QInputEvent& event);
+// All that are held, by the desktop's codes.
+void keysAre(const std::bitset<256>& held);
 // What an input method makes of keys, or of a dead key and a letter's.
 void postComposed(HWND top, const QString& text);
 // Of the dialog for files for which a box or another dialog comes up now, or null.

@@ -13,7 +13,8 @@ struct Input {
     HWND top = 0;
     uint32_t message = 0;
     uint32_t key = 0;  // virtual key, or the key word of a mouse message
-    bool alt = false, again = false;
+    bool alt = false;
+    bool unheard = false;  // changes what is down, and no window gets it
     std::string characters;
     POINT screen;
     uint32_t time = 0;
@@ -27,6 +28,8 @@ void StartQt(int& argc, char** argv);
 void EndQt();
 
 void PostInput(Input input);
+// Puts right what has been missed, as another program had the keyboard.
+void keyIs(uint32_t key, bool down);
 // Brings drawn pixels to the screen; called by sleeps, waits and GetTickCount.
 void ShowDrawn();
 // A modal loop of the layer. False when a quit came, which is posted again.

@@ -5,10 +5,12 @@
 #include <optional>
 #include <vector>
 
+class QWindow;
+
 namespace platform {
 
 // This moment, for a thread that must know while the user-interface thread is too busy to note anything. Nothing: there
-// is no such desktop, or it is neither a Shift key nor Return.
+// is no such desktop, or it is no Shift key.
 std::optional<bool> desktopHoldsKey(int key);
 // For such a thread, too.
 bool desktopHasGone();
@@ -20,6 +22,9 @@ std::optional<bool> desktopIsElsewhere();
 
 // It shows in place of all windows, for a while. None is minimised, though each seems to be.
 bool desktopIsBare();
+
+// From now on the desktop tells which keys are held whenever it gives the keyboard to that window.
+void hearHeldKeys(QWindow& window);
 
 // Its time. 0: there is no such desktop.
 uint32_t desktopNow();

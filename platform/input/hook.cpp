@@ -107,7 +107,6 @@ std::optional<Input> nextPlayed(Queue& queue)
     input.message = down ? WM_KEYDOWN : WM_KEYUP;
     input.key = key == VK_SHIFT ? VK_LSHIFT : key == VK_CONTROL ? VK_LCONTROL : key == VK_MENU ? VK_LMENU : key;
     input.alt = queue.keys[VK_MENU] & keyDown || key == VK_MENU;
-    input.again = down && queue.keys[key] & keyDown;
     if (down)
         input.characters = charactersOf(queue.keys, key);
     return input;

@@ -16,6 +16,8 @@
 
 #include "common/guards.h"
 
+#include <bitset>
+
 namespace platform {
 namespace {
 
@@ -26,6 +28,7 @@ constexpr uint32_t mouseToOutside = WM_MOUSEFIRST - WM_NCMOUSEMOVE;  // WM_MOUSE
 struct Raw {
     uint64_t serial;  // 0: played back
     Input input;
+    bool isSettled = false;
     std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now();
 };
 
@@ -50,7 +53,7 @@ struct Click {
     POINT screen;
 } lastClick;
 
-// The window where a key or a button has gone down.
+// The window that has heard a key or a button go down. 0: none.
 std::array<HWND, 256> pressedIn;
 
 enum class Outcome { Taken, NotWanted, Dropped };
@@ -71,6 +74,12 @@ int buttonOf(uint32_t message)
                                                                   : VK_MBUTTON;
 }
 
+// Or button. 0: it changes none.
+uint32_t keyOf(const Input& in)
+{
+    return isMouse(in.message) ? uint32_t(buttonOf(in.message)) : in.message == WM_CHAR ? 0 : in.key;
+}
+
 LPARAM packed(POINT p) { return LPARAM(MAKELONG(uintptr_t(p.x), uintptr_t(p.y))); }
 
 bool contains(const RECT& r, POINT p) { return PtInRect(&r, p); }
@@ -78,11 +87,28 @@ bool contains(const RECT& r, POINT p) { return PtInRect(&r, p); }
 // Not hidden, closed or made an icon since.
 bool isStillThere(HWND window) { return IsWindowVisible(window) && !IsIconic(window); }
 
-// Where the press has closed its window, as Return and a double click do with a dialog, the release isn't meant for the
-// window behind. Nor is it after a press in Qt's dialog for files, or in another program.
-bool isReleaseMeant(const Queue& queue, uint32_t key)
+// Soon after the last press, and at its place.
+bool isAgain(const Input& in)
 {
-    return queue.keys[key] & keyDown && isStillThere(pressedIn.at(key));
+    return lastClick.message == in.message && in.time - lastClick.time <= doubleClickTime
+        && in.pressedAt - lastClick.pressedAt <= doubleClickTime
+        && std::abs(in.screen.x - lastClick.screen.x) <= doubleClickWay
+        && std::abs(in.screen.y - lastClick.screen.y) <= doubleClickWay;
+}
+
+// Who presses a button on what has gone since doesn't mean what has come to light there. Where the press has closed its
+// window, as Return and a double click do with a dialog, the release isn't meant for the window behind. Nor is it after
+// a press that no window has heard.
+bool isMeant(const Queue& queue, const Input& in)
+{
+    const uint32_t key = keyOf(in);
+    if (in.unheard || !key || in.message == WM_KEYDOWN)
+        return !in.unheard;
+    const bool isCaptured = isMouse(in.message) && ownWindow(queue.capture);
+    if (isPress(in.message))
+        return isCaptured || !in.top || isStillThere(in.top);
+    const HWND heardIn = pressedIn.at(key);
+    return queue.keys[key] & keyDown && heardIn && (isCaptured || isStillThere(heardIn));
 }
 
 // Whom the pointer may mean, the likeliest first: what lies deepest and on top,
@@ -142,9 +168,17 @@ Spot spotUnder(HWND reported, POINT screen)
     return top->has(WS_DISABLED) ? Spot{top, HTERROR} : spotWithin(*top, screen, false);
 }
 
-void removeRaw(uint64_t serial)
+// It leaves the queue, whoever has heard it: so once none waits, messages tell the keys as they are.
+void settle(Queue& queue, Raw& raw, HWND heardIn = 0)
 {
-    std::erase_if(waiting, [&](const Raw& r) { return r.serial == serial; });
+    if (std::exchange(raw.isSettled, true))
+        return;
+    std::erase_if(waiting, [&](const Raw& r) { return r.serial == raw.serial; });
+    if (const uint32_t key = keyOf(raw.input)) {
+        takeKeyChange(queue, key, isAct(raw.input.message));
+        if (isAct(raw.input.message))
+            pressedIn.at(key) = heardIn;
+    }
 }
 
 void tellParents(Window& w, uint32_t message, POINT screen)
@@ -170,41 +204,19 @@ bool activateByPress(Window& w, int part, uint32_t message)
     return answer != MA_ACTIVATEANDEAT && answer != MA_NOACTIVATEANDEAT;
 }
 
-bool isDoubleClick(const Window& w, const Input& in)
-{
-    return lastClick.window == w.id && lastClick.message == in.message && in.time - lastClick.time <= doubleClickTime
-        && in.pressedAt - lastClick.pressedAt <= doubleClickTime
-        && std::abs(in.screen.x - lastClick.screen.x) <= doubleClickWay
-        && std::abs(in.screen.y - lastClick.screen.y) <= doubleClickWay;
-}
-
-Outcome takeMouse(Queue& queue, const Raw& raw, MSG* message, const Filter& filter, bool remove)
+Outcome takeMouse(Queue& queue, Raw& raw, MSG* message, const Filter& filter, bool remove)
 {
     const Input& in = raw.input;
     Window* const holder = ownWindow(queue.capture);
-    const auto button = uint32_t(buttonOf(in.message));
-    // Who presses a button on what has gone since doesn't mean what has come to light there.
-    const bool isMeant =
-        !button || (isPress(in.message) ? !in.top || isStillThere(in.top) : isReleaseMeant(queue, button));
-    const Spot spot = holder ? Spot{holder, HTCLIENT} : isMeant ? spotUnder(in.top, in.screen) : Spot{};
-    // Also when no window gets the message: else a button would seem to stay down.
-    const auto takeButton = [&] {
-        if (!button)
-            return;
-        takeKeyChange(queue, button, isPress(in.message));
-        if (isPress(in.message))
-            pressedIn.at(button) = spot.window ? topOf(*spot.window).id : 0;
-    };
-    if (!spot.window) {
-        takeButton();
+    const Spot spot = holder ? Spot{holder, HTCLIENT} : spotUnder(in.top, in.screen);
+    if (!spot.window)
         return Outcome::Dropped;
-    }
     Window& w = *spot.window;
     if (spot.part == HTERROR) {
         // Its owner is disabled while a dialog runs: a press brings that to the front.
         if (!filter.wants(in.message))
             return Outcome::NotWanted;
-        takeButton();
+        settle(queue, raw, topOf(w).id);
         send(w, WM_SETCURSOR, w.id, LPARAM(MAKELONG(uintptr_t(HTERROR), in.message)));
         if (isPress(in.message) && w.alive())
             activateWindow(w.id, WA_ACTIVE);
@@ -213,7 +225,8 @@ Outcome takeMouse(Queue& queue, const Raw& raw, MSG* message, const Filter& filt
 
     const bool inside = spot.part == HTCLIENT || in.message == WM_MOUSEWHEEL;
     uint32_t number = in.message;
-    const bool again = isPress(number) && (!inside || w.kind->description.style & CS_DBLCLKS) && isDoubleClick(w, in);
+    const bool again = isPress(number) && (!inside || w.kind->description.style & CS_DBLCLKS)
+        && lastClick.window == w.id && isAgain(in);
     if (again)
         number += WM_LBUTTONDBLCLK - WM_LBUTTONDOWN;
     if (!inside)
@@ -228,9 +241,9 @@ Outcome takeMouse(Queue& queue, const Raw& raw, MSG* message, const Filter& filt
     if (!remove)
         return Outcome::Taken;
 
-    removeRaw(raw.serial);  // a nested retrieval must not find it
+    settle(queue, raw, topOf(w).id);  // a nested retrieval must not find it
     noteUnderPointer(w.id, spot.part, in.screen);
-    takeButton();
+    // Their own changes may wait yet, until it is known who has the keyboard.
     for (const auto& [key, bit] : {std::pair{VK_SHIFT, MK_SHIFT}, {VK_CONTROL, MK_CONTROL}})
         queue.keys[key] = uint8_t((queue.keys[key] & keyToggled) | (in.key & bit ? keyDown : 0));
     if (isPress(in.message)) {
@@ -248,59 +261,51 @@ Outcome takeMouse(Queue& queue, const Raw& raw, MSG* message, const Filter& filt
     return w.alive() ? Outcome::Taken : Outcome::Dropped;
 }
 
-Outcome takeKey(Queue& queue, const Raw& raw, MSG* message, const Filter& filter, bool remove)
+Outcome takeKey(Queue& queue, Raw& raw, MSG* message, const Filter& filter, bool remove)
 {
     const Input& in = raw.input;
     const bool up = in.message == WM_KEYUP;
-    if (up && !isReleaseMeant(queue, in.key)) {
-        takeKeyChange(queue, in.key, false);
-        return Outcome::Dropped;
-    }
     Window* w = ownWindow(queue.focus);
     const bool system = in.message != WM_CHAR && (in.alt || !w || in.key == VK_F10);
     if (!w)
         w = ownWindow(queue.active);
-    if (!w) {
-        if (remove && in.message != WM_CHAR)
-            takeKeyChange(queue, in.key, in.message == WM_KEYDOWN);
+    if (!w)
         return Outcome::Dropped;
-    }
     const uint32_t number = in.message + (system ? WM_SYSKEYDOWN - WM_KEYDOWN : 0);
     if (!filter.wants(w->id, number))
         return Outcome::NotWanted;
 
     const uint32_t scan = scanOf(in.key);
-    const bool wasDown = up || in.again;
+    const bool wasDown = queue.keys[in.key] & keyDown;
     const uint32_t details = 1 | (scan & 0xFF) << 16 | (scan & 0x100 ? 1u << 24 : 0) | (in.alt ? 1u << 29 : 0)
         | (wasDown ? 1u << 30 : 0) | (up ? 1u << 31 : 0);
     if (in.message == WM_CHAR) {
         *message = {w->id, WM_CHAR, uint8_t(in.characters[0]), 1, in.time, in.screen};
         if (remove)
-            removeRaw(raw.serial);
+            settle(queue, raw);
         return Outcome::Taken;
     }
     *message = {w->id, number, keyWithoutSide(in.key), LPARAM(details), in.time, in.screen};
-    const Input taken = in;
-    if (remove) {
-        removeRaw(raw.serial);
-        takeKeyChange(queue, taken.key, !up);
-        if (!up)
-            pressedIn.at(taken.key) = topOf(*w).id;
-    }
+    if (remove)
+        settle(queue, raw, topOf(*w).id);
     if (callKeyboardHook(queue, remove ? HC_ACTION : HC_NOREMOVE, message->wParam, message->lParam))
         return Outcome::Dropped;
-    if (remove && !taken.characters.empty() && !up) {
-        takenKeys.push_back({message->wParam, message->lParam, message->time, taken.characters});
+    if (remove && !in.characters.empty() && !up) {
+        takenKeys.push_back({message->wParam, message->lParam, message->time, in.characters});
         if (takenKeys.size() > mostTakenKeys)
             takenKeys.pop_front();
     }
     return ownWindow(message->hwnd) ? Outcome::Taken : Outcome::Dropped;
 }
 
-Outcome take(Queue& queue, const Raw& raw, MSG* message, const Filter& filter, bool remove)
+Outcome take(Queue& queue, Raw& raw, MSG* message, const Filter& filter, bool remove)
 {
-    return isMouse(raw.input.message) ? takeMouse(queue, raw, message, filter, remove)
-                                      : takeKey(queue, raw, message, filter, remove);
+    const Outcome outcome = !isMeant(queue, raw.input) ? Outcome::Dropped
+        : isMouse(raw.input.message)                   ? takeMouse(queue, raw, message, filter, remove)
+                                                       : takeKey(queue, raw, message, filter, remove);
+    if (outcome == Outcome::Dropped)
+        settle(queue, raw);
+    return outcome;
 }
 
 // The desktop has given the key to another window than the program, which may have asked for the keys and not got them
@@ -316,13 +321,10 @@ bool waitsForFocus(const Queue& queue, const Input& in)
 // What the keyboard and the mouse are like now.
 void noteState(const Input& input)
 {
-    if (isMouse(input.message)) {
+    if (isMouse(input.message))
         pointer = input.screen;
-        if (const int button = buttonOf(input.message))
-            keyChanged(uint32_t(button), isPress(input.message));
-    } else if (input.message != WM_CHAR) {
-        keyChanged(input.key, input.message == WM_KEYDOWN);
-    }
+    if (const uint32_t key = keyOf(input))
+        keyChanged(key, isAct(input.message));
 }
 
 uint32_t keyWord()
@@ -338,11 +340,11 @@ void PostInput(Input input)
 {
     if (input.time == 0)
         input.time = milliseconds();
-    if (isAct(input.message))
+    if (isAct(input.message) && !input.unheard)
         noteAct();
     noteState(input);
     if (input.top == 0 && typeIntoChooser(input))
-        return;
+        input.unheard = true;
     if (!isMouse(input.message))
         input.screen = pointer;
     // Only where the pointer is matters, not the way.
@@ -361,7 +363,8 @@ bool takeInput(Queue& queue, MSG* message, const Filter& filter, bool remove)
         const std::optional<Input> next = nextPlayed(queue);
         if (!next)
             return false;
-        const Outcome outcome = take(queue, {0, *next}, message, filter, remove);
+        Raw raw{0, *next};
+        const Outcome outcome = take(queue, raw, message, filter, remove);
         if (outcome == Outcome::NotWanted || (outcome == Outcome::Taken && !remove))
             return outcome == Outcome::Taken;
         noteState(*next);
@@ -371,26 +374,38 @@ bool takeInput(Queue& queue, MSG* message, const Filter& filter, bool remove)
     }
     uint64_t after = 0;
     bool keysWait = false;
+    std::bitset<256> wait;  // each key's and button's changes keep their order
     for (;;) {
         // Procedures that were asked may have taken some meanwhile.
         const auto next = std::find_if(waiting.begin(), waiting.end(), [&](const Raw& r) { return r.serial > after; });
         if (next == waiting.end())
             return false;
-        const Raw raw = *next;
+        Raw raw = *next;
         after = raw.serial;
+        const uint32_t key = keyOf(raw.input);
         // With all that follow: letters keep their order.
         keysWait = keysWait || waitsForFocus(queue, raw.input);
-        if (keysWait && !isMouse(raw.input.message))
+        if ((keysWait && !isMouse(raw.input.message)) || (key && wait[key]))
             continue;
         const Outcome outcome = take(queue, raw, message, filter, remove);
         if (outcome == Outcome::Taken)
             return true;
-        if (outcome == Outcome::Dropped)
-            removeRaw(raw.serial);
+        wait[key] = outcome == Outcome::NotWanted;
     }
 }
 
-void keepReleaseBack(uint32_t key) { pressedIn.at(key) = HWND(-1); }
+void keepReleaseBack(uint32_t key) { pressedIn.at(key) = 0; }
+
+void keyIs(uint32_t key, bool down)
+{
+    // Alt was for the desktop, and opens no menu.
+    if (down != keyIsDown(key))
+        PostInput({.message = down ? WM_KEYDOWN : WM_KEYUP,
+                   .key = key,
+                   .unheard = down || keyWithoutSide(key) == VK_MENU,
+                   .characters = {},
+                   .screen = {}});
+}
 
 bool pressWaitsFor(HWND top)
 {
@@ -441,22 +456,23 @@ bool EndWish::hasWaited(std::chrono::seconds patience) const
 int ForgetInput()
 {
     noteOnly();
+    // Who has heard of a press waits for the end of it.
+    for (Raw& each : waiting)
+        if (const Input& in = each.input; isAct(in.message) || (!keyOf(in) && in.message != WM_MOUSEMOVE))
+            each.input.unheard = true;
     Queue& queue = queueOfThread();
-    const auto heard = std::to_array(queue.keys);
-    return int(std::erase_if(waiting, [&](const Raw& r) {
-        const Input& in = r.input;
-        if (in.message == WM_MOUSEMOVE)
-            return false;
-        const bool isDown = isPress(in.message) || in.message == WM_KEYDOWN;
-        const uint32_t key = isMouse(in.message) ? uint32_t(buttonOf(in.message)) : in.key;
-        // Somebody has heard of the press, and waits for the end of it.
-        if (!isDown && key && heard[key] & keyDown)
-            return false;
-        // It may be held still.
-        if (key)
-            takeKeyChange(queue, key, isDown);
-        return true;
-    }));
+    int forgotten = 0;
+    std::bitset<256> wait;
+    for (Raw each : std::deque(waiting)) {
+        const uint32_t key = keyOf(each.input);
+        if (wait[key] || isMeant(queue, each.input)) {
+            wait[key] = key != 0;
+        } else {
+            settle(queue, each);
+            forgotten++;
+        }
+    }
+    return forgotten;
 }
 
 int ForgetLetters()
@@ -532,7 +548,6 @@ void TestKey(int key, bool down)
     PostInput({.message = down ? WM_KEYDOWN : WM_KEYUP,
                .key = uint32_t(key),
                .alt = keyIsDown(VK_MENU) || keyWithoutSide(uint32_t(key)) == VK_MENU,
-               .again = down && keyIsDown(uint32_t(key)),
                .characters = down ? charactersOf(keys, uint32_t(key)) : "",
                .screen = {}});
 }

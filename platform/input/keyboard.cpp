@@ -217,12 +217,6 @@ void takeKeyChange(Queue& queue, uint32_t key, bool down)
             queue.keys[lock] = uint8_t((queue.keys[lock] & keyDown) | (keysNow[lock] & keyToggled));
 }
 
-void releaseAllKeys()
-{
-    for (auto& key : keysNow)
-        key = key & keyToggled;
-}
-
 std::string charactersOf(const uint8_t (&keys)[256], uint32_t key)
 {
     const Key* k = findKey(key);

@@ -9,6 +9,8 @@
 
 #include <QKeyEvent>
 
+#include <map>
+
 namespace platform {
 namespace {
 
@@ -32,6 +34,13 @@ constexpr NamedKey namedKeys[] = {
 
 // X11 numbers a key 8 higher than the keyboard does.
 constexpr uint32_t firstScan = 8, rightShift = 62, rightControl = 105, rightAlt = 108;
+
+// By which the desktop knows the keys that have gone down. These may do so in a window of Qt's, or without any key.
+std::map<uint32_t, uint32_t> codes = {{VK_RETURN, 36},     {VK_LCONTROL, 37},       {VK_RCONTROL, rightControl},
+                                      {VK_LSHIFT, 50},     {VK_RSHIFT, rightShift}, {VK_LMENU, 64},
+                                      {VK_RMENU, rightAlt}};
+
+}
 
 uint32_t virtualKeyOf(const QKeyEvent& event)
 {
@@ -77,8 +86,6 @@ uint32_t virtualKeyOf(const QKeyEvent& event)
     return usual < 0 ? 0 : uint8_t(usual);
 }
 
-}
-
 int qtKeyOf(uint32_t virtualKey)
 {
     for (const NamedKey& k : namedKeys)
@@ -87,7 +94,31 @@ int qtKeyOf(uint32_t virtualKey)
     return virtualKey >= '0' && virtualKey <= 'Z' ? int(virtualKey) : 0;
 }
 
-void postKey(HWND top, const QKeyEvent& event)
+void modifiersAre(const QInputEvent& event)
+{
+    // The event of a modifier's own key may tell what was before, or what is now.
+    const auto* const own = dynamic_cast<const QKeyEvent*>(&event);
+    if (own && keyWithoutSide(virtualKeyOf(*own)) != virtualKeyOf(*own))
+        return;
+    for (const auto& [modifier, both, left] : {std::tuple{Qt::ShiftModifier, VK_SHIFT, VK_LSHIFT},
+                                               {Qt::ControlModifier, VK_CONTROL, VK_LCONTROL},
+                                               {Qt::AltModifier, VK_MENU, VK_LMENU}}) {
+        const bool isHeld = event.modifiers() & modifier;
+        if (isHeld == keyIsDown(uint32_t(both)))
+            continue;
+        keyIs(uint32_t(left), isHeld);
+        if (modifier != Qt::AltModifier)  // AltGr isn't told
+            keyIs(uint32_t(left) + 1, false);
+    }
+}
+
+void keysAre(const std::bitset<256>& held)
+{
+    for (const auto& [key, code] : codes)
+        keyIs(key, held[code & 0xFF]);
+}
+
+void postKey(HWND top, const QKeyEvent& event, bool unheard)
 {
     const bool down = event.type() == QEvent::KeyPress;
     if (!down && event.isAutoRepeat())
@@ -107,6 +138,8 @@ void postKey(HWND top, const QKeyEvent& event)
     else if (isForeign && event.modifiers() & Qt::ControlModifier)
         characters = hasLatin ? std::string(1, char(key - 'A' + 1)) : "";
     if (desktopFrames() && event.nativeScanCode()) {  // else it tells nothing of the locks
+        if (key)
+            codes[key] = event.nativeScanCode();
         constexpr uint32_t capsLock = 2, numLock = 16;
         if (key != VK_CAPITAL)
             keyToggledIs(VK_CAPITAL, event.nativeModifiers() & capsLock);
@@ -115,14 +148,15 @@ void postKey(HWND top, const QKeyEvent& event)
     }
     if (key == 0) {
         for (const char c : characters)
-            PostInput({.top = top, .message = WM_CHAR, .characters = std::string(1, c), .screen = {}});
+            PostInput(
+                {.top = top, .message = WM_CHAR, .unheard = unheard, .characters = std::string(1, c), .screen = {}});
         return;
     }
     PostInput({.top = top,
                .message = down ? WM_KEYDOWN : WM_KEYUP,
                .key = key,
                .alt = event.modifiers() & Qt::AltModifier || key == VK_LMENU,
-               .again = down && (event.isAutoRepeat() || keyIsDown(key)),
+               .unheard = unheard,
                .characters = characters,
                .screen = {},
                .pressedAt = uint32_t(event.timestamp())});

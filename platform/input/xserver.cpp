@@ -10,6 +10,7 @@
 #include <QGuiApplication>
 
 #include <algorithm>
+#include <bitset>
 #include <cstdlib>
 #include <memory>
 #include <string_view>
@@ -116,24 +117,54 @@ KeyOfDesktop lastKey;
 class KeysOfDesktop : public QAbstractNativeEventFilter {
     bool nativeEventFilter(const QByteArray&, void* message, qintptr*) override
     {
-        // Of Alt and a drag that moves the window, or of Alt and a key of the desktop's, the program hears only Alt.
-        const auto& event = *static_cast<const xcb_focus_out_event_t*>(message);
-        if ((event.response_type & 0x7F) == XCB_FOCUS_OUT && event.mode == XCB_NOTIFY_MODE_GRAB)
-            queueOfThread().menuKey = 0;
-        if ((event.response_type & 0x7F) == XCB_KEY_PRESS) {
+        const uint8_t type = *static_cast<const uint8_t*>(message) & 0x7F;
+        const bool hasKeyboard = std::exchange(isGiven_, type == XCB_FOCUS_IN);
+        if (type == XCB_FOCUS_OUT) {
+            // Of Alt and a drag that moves the window, or of Alt and a key of the desktop's, the program hears only Alt.
+            if (static_cast<const xcb_focus_out_event_t*>(message)->mode == XCB_NOTIFY_MODE_GRAB)
+                queueOfThread().menuKey = 0;
+            else
+                held_.reset();
+        } else if (type == XCB_KEYMAP_NOTIFY && hasKeyboard) {
+            const auto& keys = static_cast<const xcb_keymap_notify_event_t*>(message)->keys;  // from the 8th on
+            for (size_t code = 8; code < held_.size(); code++)
+                held_[code] = keys[code / 8 - 1] >> code % 8 & 1;
+            keysAre(held_);
+            // Once more when Qt has handed out the keys that had gone down before.
+            QMetaObject::invokeMethod(
+                qGuiApp, [this] { keysAre(held_); }, Qt::QueuedConnection);
+        } else if (type == XCB_KEY_PRESS || type == XCB_KEY_RELEASE) {
             const auto& key = *static_cast<const xcb_key_press_event_t*>(message);
-            lastKey = {key.detail, key.state};
+            held_[key.detail] = type == XCB_KEY_PRESS;
+            if (type == XCB_KEY_PRESS)
+                lastKey = {key.detail, key.state};
         }
         return false;
     }
+
+    std::bitset<256> held_;  // by the events that Qt has read so far, and may have yet to hand out
+    bool isGiven_ = false;   // the keyboard, by the last event: the next one tells which keys are held
 };
 
+}
+
+void hearHeldKeys(QWindow& window)
+{
+    xcb_connection_t* const server = connectionOfQt();
+    if (!server || !window.handle())
+        return;
+    const auto id = uint32_t(window.winId());
+    const ReplyOf<xcb_get_window_attributes_reply_t> heard(
+        xcb_get_window_attributes_reply(server, xcb_get_window_attributes(server, id), nullptr), std::free);
+    const uint32_t events = (heard ? heard->your_event_mask : 0) | XCB_EVENT_MASK_KEYMAP_STATE;
+    if (heard)
+        xcb_change_window_attributes(server, id, XCB_CW_EVENT_MASK, &events);
 }
 
 std::optional<bool> desktopHoldsKey(int key)
 {
     // As X11 numbers them.
-    const int code = key == VK_LSHIFT ? 50 : key == VK_RSHIFT ? 62 : key == VK_RETURN ? 36 : 0;
+    const int code = key == VK_LSHIFT ? 50 : key == VK_RSHIFT ? 62 : 0;
     if (!code || !desktopFrames())
         return {};
     xcb_connection_t* const server = ownConnection();
@@ -300,9 +331,13 @@ void letFocusDecide()
 void heedKeysOfDesktop()
 {
     static KeysOfDesktop filter;
-    if (!connectionOfQt())
-        return;
-    qGuiApp->installNativeEventFilter(&filter);
+    // Heard before the window is left. What is held on, an X server tells with the next focus.
+    QObject::connect(qGuiApp, &QGuiApplication::focusWindowChanged, [](const QWindow* now) {
+        if (!now)
+            keysAre({});
+    });
+    if (connectionOfQt())
+        qGuiApp->installNativeEventFilter(&filter);
 }
 
 KeyOfDesktop lastKeyOfDesktop() { return lastKey; }

@@ -4,7 +4,6 @@
 #include "platform/inner/native.h"
 
 #include "platform/inner/attention.h"
-#include "platform/inner/keyboard.h"
 #include "platform/inner/xserver.h"
 
 #include <QGuiApplication>
@@ -98,7 +97,6 @@ void settleFocus(Queue& queue)
     // No window has it, too, when the program has hidden its last.
     r.elsewhere = !focus && std::ranges::any_of(natives(), &QWindow::isVisible);
     if (!focus) {
-        releaseAllKeys();
         r.left = queue.active;
         activateWindow(0, WA_ACTIVE);
     } else if (native) {

@@ -56,6 +56,17 @@ uint32_t heldIn(const QSinglePointEvent& mouse)
         | (with & Qt::ControlModifier ? MK_CONTROL : 0);
 }
 
+bool isHeard(const QKeyEvent& pressed)
+{
+    const int key = pressed.key();
+    const bool isCommand = pressed.modifiers() & (Qt::ControlModifier | Qt::AltModifier);
+    const bool isLetter = !isCommand && (key <= Qt::Key_ydiaeresis || key == Qt::Key_unknown);
+    // The first half of Alt+F4 is no answer to what the program does.
+    if (key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock)
+        return true;
+    return hearsKey(isLetter, pressed.timestamp());
+}
+
 // Tiling desktops minimise nothing, and say nothing of it.
 void restoreUnderUser(const Native& native)
 {
@@ -97,6 +108,12 @@ Native::~Native()
     forgetNewsOf(*this);
     if (pointerIn == this)
         pointerIn = nullptr;
+}
+
+void Native::setFlags(Qt::WindowFlags flags)
+{
+    QWindow::setFlags(flags);
+    hearHeldKeys(*this);  // Qt has forgotten it
 }
 
 void Native::showDirty()
@@ -146,24 +163,12 @@ void Native::showDirty()
 
 bool Native::event(QEvent* event)
 {
-    if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonRelease) {
-        static bool isHeard = true;  // the press, and so its release
-        if (event->type() == QEvent::MouseButtonPress)
-            isHeard = hearsClick(static_cast<QMouseEvent*>(event)->timestamp());
-        if (!isHeard)
-            return true;
-    }
-    if (event->type() == QEvent::KeyPress) {
-        const auto& pressed = *static_cast<QKeyEvent*>(event);
-        const int key = pressed.key();
-        const bool isCommand = pressed.modifiers() & (Qt::ControlModifier | Qt::AltModifier);
-        const bool isLetter = !isCommand && (key <= Qt::Key_ydiaeresis || key == Qt::Key_unknown);
-        // The first half of Alt+F4 is no answer to what the program does.
-        const bool isHalf = key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock;
-        if (!isHalf && !hearsKey(isLetter, pressed.timestamp()))
-            return true;
-    }
-    if (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::KeyPress) {
+    const bool isClick = event->type() == QEvent::MouseButtonPress, isKey = event->type() == QEvent::KeyPress;
+    const bool unheard = (isClick && !hearsClick(static_cast<QMouseEvent*>(event)->timestamp()))
+        || (isKey && !isHeard(*static_cast<QKeyEvent*>(event)));
+    if (event->isInputEvent() && event->type() != QEvent::Enter && desktopFrames())
+        modifiersAre(*static_cast<QInputEvent*>(event));
+    if (!unheard && (isClick || isKey)) {
         noteUserActs(static_cast<QInputEvent*>(event)->timestamp());
         restoreUnderUser(*this);
     }
@@ -182,6 +187,9 @@ bool Native::event(QEvent* event)
     case QEvent::Resize:
         changed = true;
         queueOfThread().arrived();
+        break;
+    case QEvent::PlatformSurface:
+        hearHeldKeys(*this);
         break;
     case QEvent::FocusIn:
         hasOthersKeys = int32_t(besideUntil - desktopTime()) > 0;
@@ -221,6 +229,7 @@ bool Native::event(QEvent* event)
         PostInput({.top = top,
                    .message = message,
                    .key = heldIn(*mouse),
+                   .unheard = unheard,
                    .characters = {},
                    .screen = pointOf(mouse->globalPosition().toPoint()),
                    .pressedAt = IsTestClock() ? 0 : uint32_t(mouse->timestamp())});
@@ -245,7 +254,7 @@ bool Native::event(QEvent* event)
         return true;
     case QEvent::KeyRelease:
     case QEvent::KeyPress:
-        postKey(top, *static_cast<QKeyEvent*>(event));
+        postKey(top, *static_cast<QKeyEvent*>(event), unheard);
         return true;
     case QEvent::InputMethodQuery: {
         // Without an answer dead keys give nothing.
