@@ -51,6 +51,7 @@ struct Click {
     HWND window = 0;
     uint32_t message = 0, time = 0, pressedAt = 0;
     POINT screen;
+    HWND owner = 0;  // of its top window, unless that held the mouse
 } lastClick;
 
 // The window that has heard a key or a button go down. 0: none.
@@ -87,13 +88,19 @@ bool contains(const RECT& r, POINT p) { return PtInRect(&r, p); }
 // Not hidden, closed or made an icon since.
 bool isStillThere(HWND window) { return IsWindowVisible(window) && !IsIconic(window); }
 
-// Soon after the last press, and at its place.
+// Soon after the last press, and at its place. By the desktop's clock, as the program may have worked between the two.
 bool isAgain(const Input& in)
 {
-    return lastClick.message == in.message && in.time - lastClick.time <= doubleClickTime
-        && in.pressedAt - lastClick.pressedAt <= doubleClickTime
+    const uint32_t between = in.pressedAt ? in.pressedAt - lastClick.pressedAt : in.time - lastClick.time;
+    return lastClick.message == in.message && between <= doubleClickTime
         && std::abs(in.screen.x - lastClick.screen.x) <= doubleClickWay
         && std::abs(in.screen.y - lastClick.screen.y) <= doubleClickWay;
+}
+
+// Who clicks twice on the button of a box has closed it with the first click, and doesn't mean the window behind it.
+bool belongsToClosed(const Input& in)
+{
+    return isAgain(in) && in.top == lastClick.owner && !isStillThere(lastClick.window);
 }
 
 // Who presses a button on what has gone since doesn't mean what has come to light there. Where the press has closed its
@@ -106,7 +113,7 @@ bool isMeant(const Queue& queue, const Input& in)
         return !in.unheard;
     const bool isCaptured = isMouse(in.message) && ownWindow(queue.capture);
     if (isPress(in.message))
-        return isCaptured || !in.top || isStillThere(in.top);
+        return isCaptured || !in.top || (isStillThere(in.top) && !belongsToClosed(in));
     const HWND heardIn = pressedIn.at(key);
     return queue.keys[key] & keyDown && heardIn && (isCaptured || isStillThere(heardIn));
 }
@@ -247,7 +254,8 @@ Outcome takeMouse(Queue& queue, Raw& raw, MSG* message, const Filter& filter, bo
     for (const auto& [key, bit] : {std::pair{VK_SHIFT, MK_SHIFT}, {VK_CONTROL, MK_CONTROL}})
         queue.keys[key] = uint8_t((queue.keys[key] & keyToggled) | (in.key & bit ? keyDown : 0));
     if (isPress(in.message)) {
-        lastClick = again ? Click{} : Click{w.id, in.message, in.time, in.pressedAt, in.screen};
+        lastClick =
+            again ? Click{} : Click{w.id, in.message, in.time, in.pressedAt, in.screen, holder ? 0 : topOf(w).owner};
         queue.menuKey = 0;
     }
     if (!holder) {
