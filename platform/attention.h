@@ -26,6 +26,8 @@ void LeaveInputToUser();
 
 // Whether what comes up now answers a click or a key of his.
 void SetExpectation(bool (*isAnswer)());
+// His last act was a letter, and a caret shows where it goes.
+bool IsTypingText();
 
 // Whoever has a dialog or a box come up now, for its title: it might pass for the program's own. "": nobody need be
 // named.

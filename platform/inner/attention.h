@@ -17,8 +17,9 @@ void letUserLook();
 // He has answered a dialog or chosen from a menu: what comes next is for him.
 void noteAnswer();
 
-// Whether he is heard. Else he meant what was there before. The time is the desktop's; 0: just now.
+// Whether he is heard. Else he meant what was there before. The time is the desktop's; 0: just now. Who insists has let
+// go of a key that wasn't heard, and presses it anew.
 bool hearsClick(uint64_t timestamp);
-bool hearsKey(bool isLetter, uint64_t timestamp = 0);
+bool hearsKey(bool isLetter, uint64_t timestamp = 0, bool insists = false);
 
 }

@@ -4,6 +4,7 @@
 #include "platform/inner/attention.h"
 
 #include "platform/inner/dialog.h"
+#include "platform/inner/thread.h"
 #include "platform/input.h"
 
 #include <chrono>
@@ -32,6 +33,9 @@ struct {
     std::chrono::milliseconds rest{};  // for keys
 } arrival;
 
+// A letter that he types asks for nothing, and the next ones are no answer.
+bool isTyping() { return last.kind == last.Letter && Clock::now() - last.when < restFromText; }
+
 bool isAtOnce() { return Clock::now() - last.when < shortRest; }
 
 // When he did it: the program may have been too busy to hear of it.
@@ -49,6 +53,7 @@ Moment momentOf(uint64_t timestamp)
 
 }
 
+bool IsTypingText() { return isTyping() && queueOfThread().caret.window; }
 void SetExpectation(bool (*isAnswer)()) { isExpected = isAnswer; }
 void LeaveInputToUser() { isInputLeft = true; }
 bool mayHoldMouse() { return !isInputLeft; }
@@ -62,10 +67,8 @@ bool hasAsked()
 void letUserLook()
 {
     ForgetInput();
-    // A letter that he types into a text asks for nothing, and the next ones are no answer.
-    const bool isTyping = last.kind == last.Letter && Clock::now() - last.when < restFromText;
-    if (isTyping || !hasAsked())
-        arrival = {Clock::now(), isTyping ? restFromText : shortRest};
+    if (isTyping() || !hasAsked())
+        arrival = {Clock::now(), isTyping() ? restFromText : shortRest};
 }
 
 void noteAnswer()
@@ -83,11 +86,12 @@ bool hearsClick(uint64_t timestamp)
     return true;
 }
 
-bool hearsKey(bool isLetter, uint64_t timestamp)
+bool hearsKey(bool isLetter, uint64_t timestamp, bool insists)
 {
     const Moment when = momentOf(timestamp);
     if (when - arrival.when < arrival.rest) {
-        arrival.when = std::max(arrival.when, when);  // he types on
+        if (!insists)
+            arrival.when = std::max(arrival.when, when);  // he types on
         arrival.rest = isLetter ? arrival.rest : shortRest;
         return false;
     }

@@ -6,6 +6,7 @@
 #include "platform/inner/attention.h"
 #include "platform/inner/clock.h"
 #include "platform/inner/draw.h"
+#include "platform/inner/keyboard.h"
 #include "platform/inner/look.h"
 #include "platform/inner/scroll.h"
 #include "platform/inner/startbyuser.h"
@@ -64,7 +65,12 @@ bool isHeard(const QKeyEvent& pressed)
     // The first half of Alt+F4 is no answer to what the program does.
     if (key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock)
         return true;
-    return hearsKey(isLetter, pressed.timestamp());
+    static uint32_t refused = 0;
+    const uint32_t which = virtualKeyOf(pressed);
+    const bool insists = !isLetter && which == refused && !keyIsDown(which);
+    const bool hears = hearsKey(isLetter, pressed.timestamp(), insists);
+    refused = hears ? 0 : which;
+    return hears;
 }
 
 // Tiling desktops minimise nothing, and say nothing of it.

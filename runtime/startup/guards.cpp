@@ -67,8 +67,11 @@ void setGuards()
                  .userBeginsWork = warnInTitle,
                  .compile = compileScript};
     SetClosingGuard(untilClosingEnds, isRunningScriptLeft);
-    // The program's own questions, as at the end, belong to no script, and he waits for them.
-    SetExpectation([] { return isForUntrustedScript() ? AnsweringUser::isNow() : !AnsweringUser::runsByItself(); });
+    // The program's own questions, as at the end, belong to no script, and he waits for them. Who writes waits for none.
+    SetExpectation([] {
+        const bool isNow = AnsweringUser::isNow();
+        return isForUntrustedScript() ? isNow : !AnsweringUser::runsByItself() && !(isNow && IsTypingText());
+    });
     if (!environment.isGuests)
         return;
     EndFirstWithoutMemory();
