@@ -4,13 +4,15 @@
 //     nothing                     ->  name, number, count of parameters, type of the result; for each method
 //     number, arguments           ->  result code, result
 //
-// A call waits in the queue as a posted message, so it never runs in the middle of another piece of work.
+// A call waits in the queue as a posted message, so it never runs in the middle of another piece of work; only who waits
+// for an answer himself gives his meanwhile, as two that ask each other would wait for ever.
 
 #include "platform/inner/running.h"
 
 #include "platform/automationobject.h"
 #include "platform/inner/far.h"
 #include "platform/inner/shared.h"
+#include "platform/process.h"
 #include "platform/text.h"
 #include "platform/window.h"
 
@@ -45,6 +47,7 @@ Row rowOf(std::string_view bytes)
 }
 
 struct Call {
+    HWND window;
     std::string question;
     std::promise<std::string> answer;
 };
@@ -62,6 +65,15 @@ public:
     {
         const std::lock_guard hold(lock_);
         return calls_.extract(number);
+    }
+    // 0: none waits for this thread.
+    HWND firstWindowHere()
+    {
+        const std::lock_guard hold(lock_);
+        for (const auto& [number, call] : calls_)
+            if (GetWindowThreadProcessId(call.window, nullptr) == GetCurrentThreadId())
+                return call.window;
+        return 0;
     }
 
 private:
@@ -168,11 +180,19 @@ ComPtr<IUnknown> findInOtherProcesses(const GUID& classId)
     return {};
 }
 
+void answerWaitingCalls()
+{
+    MSG call;
+    for (HWND window;
+         (window = waiting.firstWindowHere()) && PeekMessage(&call, window, callWaits, callWaits, PM_REMOVE);)
+        DispatchMessage(&call);
+}
+
 std::optional<std::string> answerForRunningObject(HWND window, std::string question)
 {
     if (GetClassName(window) != windowClass)
         return std::nullopt;
-    Call call{std::move(question), {}};
+    Call call{window, std::move(question), {}};
     std::future<std::string> answer = call.answer.get_future();
     const WPARAM number = waiting.add(std::move(call));
     const bool isPosted = PostMessage(window, callWaits, number, 0);

@@ -30,5 +30,7 @@ void forgetDdeCopies(HWND receiver);
 std::optional<std::string> askRunningObject(HWND window, std::string_view question);
 // The other end, on a thread of its own.
 std::optional<std::string> answerForRunningObject(HWND window, std::string question);
+// Those whose objects live on this thread, which waits for somebody else.
+void answerWaitingCalls();
 
 }

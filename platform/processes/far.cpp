@@ -10,6 +10,7 @@
 #include "common/guards.h"
 #include "common/records.h"
 #include "platform/dde.h"
+#include "platform/endrequest.h"
 #include "platform/inner/path.h"
 #include "platform/inner/process.h"
 #include "platform/inner/shared.h"
@@ -290,6 +291,16 @@ std::optional<Reply> replyIn(const std::optional<Packet>& packet)
     return std::nullopt;
 }
 
+// They are posted, so that they wait for the end of other work. But whoever asks may be the one that is waited for.
+void answerQuestions(const Queue& here)
+{
+    if (!here.anyPosted)
+        return;
+    for (MSG m; PeekMessage(&m, 0, WM_DDE_TERMINATE, WM_DDE_EXECUTE, PM_REMOVE);)
+        DispatchMessage(&m);
+    answerWaitingCalls();
+}
+
 std::optional<Reply> sendLetter(int64_t process, Packet letter, uint32_t timeout)
 {
     // Whoever waits for an answer serves what is sent to him meanwhile.
@@ -300,23 +311,23 @@ std::optional<Reply> sendLetter(int64_t process, Packet letter, uint32_t timeout
         journey->over = true;
         here->arrived();
     }).detach();
+    constexpr uint32_t betweenLooks = 200;
     const auto start = std::chrono::steady_clock::now();
     while (!journey->over) {
         const uint32_t seen = here->arrivals;
         runSent(*here);
+        if (timeout == forEver)
+            answerQuestions(*here);
         if (journey->over)
             break;
-        uint32_t rest = forEver;
-        if (timeout != forEver) {
-            const auto passed =
-                std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start).count();
-            if (passed >= timeout) {
-                SetLastError(ERROR_TIMEOUT);
-                return std::nullopt;
-            }
-            rest = timeout - uint32_t(passed);
+        const auto passed =
+            std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start).count();
+        // The other program may show a box, or be in a loop without an end.
+        if (passed >= timeout || (passed >= betweenLooks && (IsBreakAsked() || UserWantsBreak()))) {
+            SetLastError(ERROR_TIMEOUT);
+            return std::nullopt;
         }
-        waitForArrival(*here, seen, rest);
+        waitForArrival(*here, seen, std::min(betweenLooks, timeout - uint32_t(passed)));
     }
     return replyIn(journey->reply);
 }

@@ -274,6 +274,10 @@ TEST_CASE("a reader drives another by automation")
         CHECK(isHeardFrom(0, b, "send newPage"));
         CHECK(b.value("pageCount of this book") == "3");
     }
+    // The one that waits answers meanwhile.
+    const std::string asksBack = "extRemoteGet(\"6 * 7\") of createAutoObject(\"Vellumia.Application\")";
+    CHECK(a.outcome("system other; get extRemoteGet(" + driving::literalOf({asksBack}) + ") of other; clear sysError")
+          == "42|");
     CHECK(a.run("system other; get extQuit() of other"));
     CHECK(b.exitCode() == 0);
 }
