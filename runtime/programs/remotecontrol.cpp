@@ -10,8 +10,10 @@
 #include "runtime/machine/commands.h"
 #include "runtime/machine/remotetext.h"
 #include "runtime/machine/routines.h"
+#include "runtime/shared/errorbox.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/state.h"
+#include "runtime/shared/viewer.h"
 
 namespace runtime {
 namespace {
@@ -37,13 +39,17 @@ bool isOneReference(const std::string& name)
     return expression != 0;
 }
 
+// A handler that has forwarded the text goes on, also when that was wrong.
+uint32_t withoutError(bool isDone)
+{
+    ResetScriptError();
+    return isDone;
+}
+
 uint32_t OleRemoteCommandDefault(const CommandCall& call)
 {
-    if (call.arguments.empty())
-        return 0;
-    const int done = RunScriptText(textOfValue(call.argument(0)).c_str(), SpecialRun::FromOutside, emptyValue);
-    ResetScriptError();
-    return uint32_t(done);
+    return !call.arguments.empty()
+        && withoutError(RunScriptText(textOfValue(call.argument(0)).c_str(), SpecialRun::FromOutside, emptyValue));
 }
 
 uint32_t OleRemoteGetDefault(const CommandCall& call)
@@ -53,12 +59,13 @@ uint32_t OleRemoteGetDefault(const CommandCall& call)
     const VALUE result = evaluateFromOutside(textOfValue(call.argument(0)));
     if (result != noValue)
         *awaitedAnswer = textOfValue(result);
-    return result != noValue;
+    return withoutError(result != noValue);
 }
 
 uint32_t OleRemoteSetDefault(const CommandCall& call)
 {
-    return call.arguments.size() >= 2 && assignFromOutside(textOfValue(call.argument(0)), call.argument(1));
+    return call.arguments.size() >= 2
+        && withoutError(assignFromOutside(textOfValue(call.argument(0)), call.argument(1)));
 }
 
 std::string answerOfPage(ScriptMessage message, std::initializer_list<const char*> texts)
@@ -75,6 +82,8 @@ void tellPageFromOutside(ScriptMessage message, std::initializer_list<const char
 {
     if (environment.isGuests || state.starting || state.quitting)
         return;
+    // A mistake is for whoever has sent it. Here nobody may sit who could close a box.
+    const Replaced hidden(errorsStayHidden, true);
     const HeapSection section(environment.heap);
     std::vector<VALUE> arguments;
     for (const char* const text : texts)
@@ -84,6 +93,7 @@ void tellPageFromOutside(ScriptMessage message, std::initializer_list<const char
         }
     // An error ends the scripts up to here, and no further: an outside library lies between.
     const Replaced idle(environment.idleLevel, uint16_t{environment.frame});
+    const CurrentViewerKept viewer;  // of a script that waits for the other program itself
     tellScripts(*Reference(CdbRefVALUE(environment.currentPage)), message, arguments);
 }
 

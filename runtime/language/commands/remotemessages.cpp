@@ -14,7 +14,6 @@
 #include "runtime/programs/dde.h"
 #include "runtime/programs/remotecontrol.h"
 #include "runtime/shared/endingscripts.h"
-#include "runtime/shared/errorbox.h"
 #include "runtime/shared/needs.h"
 #include "util/messages.h"
 
@@ -95,7 +94,6 @@ void sendRemoteMessage(DdeQuestion& question, ScriptMessage kind, std::initializ
 {
     RemoteRequest asked{kind, question};
     const Replaced current(request, &asked);
-    const Replaced hidden(errorsStayHidden, true);
     const Replaced<std::optional<std::string>*> notByAutomation(awaitedAnswer, nullptr);
     tellPageFromOutside(kind, texts);
 }
