@@ -8,6 +8,7 @@
 #include "platform/monitor.h"
 #include "runtime/books/passwords.h"
 #include "runtime/dialogs/procedures.h"
+#include "runtime/shared/endingscripts.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/references.h"
@@ -92,6 +93,7 @@ void begin(HWND dialog, const AskArguments& arguments)
     }
     showPrompt(dialog, prompt);
     SetDlgItemText(dialog, entryField, arguments.answer ? arguments.answer : "");
+    closeWithBothShiftKeys(dialog);
 }
 
 void workOk(HWND dialog, Question& question)

@@ -7,6 +7,7 @@
 #include "platform/font.h"
 #include "platform/monitor.h"
 #include "runtime/dialogs/procedures.h"
+#include "runtime/shared/endingscripts.h"
 #include "runtime/viewers/modaldialogs.h"
 
 #include <algorithm>
@@ -132,8 +133,10 @@ Result<std::string> RequestPrompt(uint16_t templateId, const RequestArguments& a
 intptr_t PLRequestDialogProc(HWND dialog, uint32_t message, WPARAM wParam, LPARAM lParam)
 {
     Request* const request = dataOf<Request>(dialog, message, lParam);
-    if (message == WM_INITDIALOG)
+    if (message == WM_INITDIALOG) {
         layOut(dialog, *request);
+        closeWithBothShiftKeys(dialog);
+    }
     if (message != WM_COMMAND)
         return message == WM_INITDIALOG;
     const auto pressed = size_t(LOWORD(wParam) == IDOK ? 0 : LOWORD(wParam) - firstButton);

@@ -10,6 +10,8 @@
 // Both Shift keys also end the running script of a book that he trusts, and that one alone.
 #pragma once
 
+#include "common/types.h"
+
 namespace runtime {
 
 #pragma GCC visibility push(default)
@@ -35,6 +37,10 @@ void endWhatScriptsHaveStarted();
 // keeps him from that for some seconds. The keys take all along that such scripts have started. Asked by whatever takes
 // long, too, within one statement.
 void endIfUserWants();
+// When the dialog of a script's question begins: it may be asked again and again, so both Shift keys close it, too.
+void closeWithBothShiftKeys(HWND question);
+// When nobody has answered it: the script ends there, if they have.
+void endIfQuestionWasStopped();
 // One that he doesn't trust doesn't hold up a logout. Others run meanwhile, which hear his last words: asked between
 // two statements, or in a rest.
 void hearLogout();

@@ -21,6 +21,7 @@ VALUE answerOf(const Result<std::string>& prompt, VALUE whenCancelled)
 {
     VALUE text;
     if (prompt.status() == Status::Cancelled) {
+        endIfQuestionWasStopped();
         reportOutcome(Outcome::Cancel);
         return whenCancelled;
     }

@@ -4,6 +4,7 @@
 #include "runtime/shared/endingscripts.h"
 
 #include "common/guards.h"
+#include "platform/control.h"
 #include "platform/endrequest.h"
 #include "platform/input.h"
 #include "runtime/machine/errors.h"
@@ -11,30 +12,41 @@
 #include "runtime/shared/errorbox.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
+#include "runtime/shared/viewer.h"
 
 #include <algorithm>
 
 namespace runtime {
 namespace {
 
-bool mustClearUp = false;  // the user has stopped a guest's scripts
+bool mustClearUp = false;   // the user has stopped a guest's scripts
+int looksWithBothKeys = 0;  // in a row, while a script's question is open
+constexpr int enoughLooks = 3;
 
 // Of what runs in the newest call.
 bool isEnded(const Code& code) { return &code != &ownCode && topCall->ends; }
 
 uint8_t breakFlag() { return environment.breakByte->load(std::memory_order_relaxed); }
 
+bool areBothShiftKeysHeld() { return GetAsyncKeyState(VK_LSHIFT) < 0 && GetAsyncKeyState(VK_RSHIFT) < 0; }
+
 // Whoever has written the book looks for the loop that has no end.
 void tellWhichHasEnded()
 {
     constexpr RuntimeText scriptStopped{7053};
-    const bool isByKeys = GetAsyncKeyState(VK_LSHIFT) < 0 && GetAsyncKeyState(VK_RSHIFT) < 0;
-    if (!isByKeys || environment.severity)
+    if (!areBothShiftKeysHeld() || environment.severity)
         return;
     // It stands before the next round, and not behind what it has done last.
     const Replaced standing(environment.position, environment.position + 1);
     if (const std::vector<ScriptPlace> places = placesOfScripts(); !places.empty())
         RuntimeMessageBox(scriptStopped, MB_ICONASTERISK, {places.front().words.c_str()});
+}
+
+[[noreturn]] void endWithPlace()
+{
+    if (!environment.isGuests)
+        tellWhichHasEnded();
+    endByUser();
 }
 
 }
@@ -100,10 +112,28 @@ void endIfUserWants()
     if (flag
         && (flag != BreakMayBeAsked || (endsByClosing && hasUserLeftForLong())
             || UserWantsBreak(patience, isUserLeaving()))) {  // the last: it may lower the flag
-        if (!endsByClosing)
-            tellWhichHasEnded();
-        endByUser();
+        endWithPlace();
     }
+}
+
+void closeWithBothShiftKeys(HWND question)
+{
+    // Who answers in capitals holds both for a moment.
+    constexpr uint32_t betweenLooks = 200;
+    looksWithBothKeys = 0;
+    if (!scriptRuns())
+        return;
+    SetTimer(question, 1, betweenLooks, [](HWND dialog, uint32_t, uintptr_t, uint32_t) {
+        looksWithBothKeys = areBothShiftKeysHeld() ? looksWithBothKeys + 1 : 0;
+        if (looksWithBothKeys >= enoughLooks && IsWindowEnabled(dialog))
+            EndDialog(dialog, 0);
+    });
+}
+
+void endIfQuestionWasStopped()
+{
+    if (std::exchange(looksWithBothKeys, 0) >= enoughLooks)
+        endWithPlace();
 }
 
 void hearLogout()
