@@ -120,6 +120,16 @@ int SymLookupName(int selector, uint16_t number, char* buffer, size_t size)
     return findSymbolNameIn(builtInTable(selector), number, buffer, size);
 }
 
+uint32_t SymLookupMessage(const char* name)
+{
+    const SymTable* const messages = builtInTable(SYM_MESSAGES);
+    const uint32_t number = findSymbolNumberIn(messages, name);
+    uint16_t first = 0;
+    const bool isFirst = number != SYM_MISSING && SymGetIndex(messages, uint16_t(number), &first)
+        && SymCompare(SymGetName(messages, first), 0, name, 0);
+    return isFirst ? number : SYM_MISSING;
+}
+
 uint32_t findSymbolNumberIn(const SymTable* table, const char* name)
 {
     const uint32_t data = table ? SymLookupData(table, uint16_t(SymHash(0, name)), 0, name) : 0;

@@ -36,10 +36,10 @@ void checkArguments(const Expression* arguments)
     }
 }
 
-// A message that the system knows has a number; 0xFFFFFFFF: it has none.
+// 0xFFFFFFFF: it has none.
 uint32_t messageNumber(std::string_view name)
 {
-    const uint32_t number = SymLookupNumber(SYM_MESSAGES, std::string(name).c_str());
+    const uint32_t number = SymLookupMessage(std::string(name).c_str());
     return number == SYM_MISSING ? UINT32_MAX : number & 0xFFFF;
 }
 

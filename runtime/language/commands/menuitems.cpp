@@ -27,7 +27,10 @@ uint32_t MenuItemSelectedCommand(const CommandCall& call)
     const Reference page(CdbRefVALUE(environment.currentPage));
     if (number != SYM_MISSING && isCommandOfText(command))
         currentViewer().leads++;  // to that text
-    if (number != SYM_MISSING)
+    // A second name of a command has handlers of its own, which hear nothing while messages are suspended.
+    const bool isNumbered =
+        number != SYM_MISSING && (environment.suspendMessages || SymLookupMessage(name.c_str()) != SYM_MISSING);
+    if (isNumbered)
         sendScriptMessage(*page, command);
     else
         sendScriptMessageByName(*page, name.c_str());
