@@ -32,6 +32,9 @@ std::string textOfValue(ENVPACKET* packet, VALUE value)
 
 std::string format(ENVPACKET* packet, uint16_t message, std::span<const ErrorArgument> arguments)
 {
+    const std::string text = messageText(message).substr(0, longestTemplate);
+    // "Not a number: ." would say nothing.
+    const bool endsWithValue = text.find(": %") != text.npos;
     std::vector<std::string> texts(arguments.size());
     std::vector<FormatArg> list;
     for (size_t i = 0; i < arguments.size(); i++) {
@@ -50,11 +53,14 @@ std::string format(ENVPACKET* packet, uint16_t message, std::span<const ErrorArg
             texts[i] = textOfValue(packet, argument.value);
             break;
         case ErrorArgument::Kind::None:
-            break;
+            list.emplace_back("");
+            continue;
         }
+        if (texts[i].empty() && endsWithValue)
+            texts[i] = "\"\"";
         list.emplace_back(texts[i]);
     }
-    return FormatList(messageText(message).substr(0, longestTemplate), list);
+    return FormatList(text, list);
 }
 
 }

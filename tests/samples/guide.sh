@@ -50,7 +50,7 @@ refused 'script of this page =\n| to get a\n|   if true\n|   return 1\n| end\n| 
 refused 'script of this page =\n| to handle a\n| end\n| to handle b\n|   if true\n| end' "4: What begins here is not complete."
 refused 'x = 1 \\\n  + 2\nstep n from 1 to 2\n  x = n' "3: What begins here is not complete."
 refused 'script of this page =\n| to get a\n|   return 1 + item 2 of q\n| end\n| to handle b\n|   beep 0\n|   x = a()\n| end\nsend b' \
-    $'9: Not a number: .\n    2 - a in Page 1, bad.txt:3\n    6 - b in Page 1, bad.txt:7'
+    $'9: Not a number: "".\n    2 - a in Page 1, bad.txt:3\n    6 - b in Page 1, bad.txt:7'
 refused 'script of this page =\n| to handle a\n|   lsit = 1 -- of all\n| end\nrequest 1' "3: warning: 'lsit' stands nowhere else."
 refused 'x = cuont("a") + cuont("b")\nrequest 1' "1: warning: 'cuont' is a function that no script here has"
 refused 'to get a\n  return 5\nend\na() + 1 --> 6\na() --> 6' "5: The value is \"5\", and not \"6\"."
@@ -103,7 +103,7 @@ refused 'script of this page =\n| to handle a\n|   request 1\n| end\nsend a' $'5
 refused 'script of this page =\n| to handle a\n|   send a\n| end\nsend a' "5: Calls to handlers are nested too deeply."
 (($(wc -l <<< "$said") < 30))
 refused 'script of this page =\n| to handle a\n|   z = null; script of self = "-- new" & CRLF & script of self\n|   x = 1 / z\n| end\nsend a' \
-    $'6: Not a number: .\n    4 - a in Page 1'
+    $'6: Not a number: "".\n    4 - a in Page 1'
 refused 'sysSuspend = false\ngo to page 99\nsysSuspend = true\nrequest sysErrorNumber' \
     $'2: warning: this has left error 8011 (Cannot find page number 99.)\n'"$work/bad.txt:4: This opens a dialog, and nobody is there to answer it: 8011"
 refused 'local x -- "a number"\nput 5 into x -- it\nrequest x' "3: This opens a dialog, and nobody is there to answer it: 5"

@@ -48,7 +48,7 @@ TEST_CASE("a script error says what it is about")
         {SeverityText, static_cast<const char*>(nullptr), "Not a number: <null value>."},
         {SeverityText, longText.c_str(), "Not a number: " + longText.substr(0, 100) + "."},
         {SeverityValue, client.string("12b"), "Not a number: 12b."},
-        {SeverityValue, VALUE{0}, "Not a number: ."},
+        {SeverityValue, VALUE{0}, "Not a number: \"\"."},
         {SeverityNumber, 42, "Not a number: 42."},
         {SeverityNumber, {}, "Not a number: ."},
         {SeverityAbort, "12a", ""},
