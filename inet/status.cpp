@@ -86,8 +86,10 @@ std::string refusalIn(const std::string& response)
 
 bool CINetStatus::set(Outcome outcome, std::string text)
 {
-    if (!failed())
-        *this = {outcome == Outcome::SystemError ? Outcome::Internal : outcome, std::move(text)};
+    if (!failed()) {
+        status = outcome == Outcome::SystemError ? Outcome::Internal : outcome;
+        errorText = std::move(text);
+    }
     return !failed();
 }
 

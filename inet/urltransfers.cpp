@@ -106,6 +106,11 @@ std::string CINetUrlConnection::post(const std::string& formData)
     const InternetHandle request(
         connection ? HttpOpenRequest(connection, "POST", address->path, "HTTP/1.0", flags, nullptr) : 0);
     if (request && HttpSendRequest(request, "Content-Type: application/x-www-form-urlencoded", formData)) {
+        // The script gets the page that tells of an error, as any other. That it is one the server's code says.
+        if (const ResponseInfo response = ResponseInfo::of(request); response.statusCode >= HTTP_STATUS_FIRST_ERROR) {
+            status.remoteError = response.statusCode;
+            status.remoteErrorText = response.statusText;
+        }
         std::string reply;
         char piece[replyPieceBytes + 1];
         for (uint32_t count = 0; InternetReadFile(request, piece, replyPieceBytes, &count); reply += piece) {

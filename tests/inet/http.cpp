@@ -156,6 +156,10 @@ TEST_CASE_FIXTURE(Client, "HEAD and POST")
     connect("https://127.0.0.1:{https}/a%0D%0Ab c?query");
     CHECK(said(INetUrlPost("u", "x=1")) == "POST /a%0D%0Ab%20c HTTP/1.0 application/x-www-form-urlencoded x=1");
     CHECK(get("u", "remoteVersionSize") == "-31");
+    CHECK(errors() == "0 0");
+    connect("http://127.0.0.1:{http}/refused");
+    CHECK(said(INetUrlPost("u", "")).starts_with("POST /refused"));
+    CHECK(errors() == "0 403");
     connect("http://127.0.0.1:{http}/cut");
     CHECK(said(INetUrlPost("u", "")) == "-4");
     CHECK(get("u", "remoteVersionSize") == "-4");

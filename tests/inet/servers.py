@@ -70,7 +70,7 @@ class Pages(http.server.SimpleHTTPRequestHandler):
     def do_POST(self):
         body = self.rfile.read(int(self.headers["Content-Length"]))
         lie = {"Content-Length": 1000} if self.path == "/cut" else {}
-        self.answer(200, lie, f"{self.requestline} {self.headers['Content-Type']} ".encode() + body)
+        self.answer(403 if self.path == "/refused" else 200, lie, f"{self.requestline} {self.headers['Content-Type']} ".encode() + body)
 
 
 def start(name, port, serve):
