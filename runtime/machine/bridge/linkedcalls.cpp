@@ -34,13 +34,16 @@ uint32_t lastNumber = 0;
 // Number n + 1 stands for the n-th. The addresses of the region begin above these numbers.
 std::vector<void*> foreignPointers;
 
-Addr32 addressForScripts(void* pointer)
+// Nothing, with an error: all numbers are taken, until no library is linked any more.
+std::optional<Addr32> addressForScripts(void* pointer)
 {
     if (!pointer || PtrOf(AddrOf(pointer)) == pointer)
         return AddrOf(pointer);
     const auto index = size_t(std::ranges::find(foreignPointers, pointer) - foreignPointers.begin());
-    if (index + 1 >= slotBytes)
-        return 0;
+    if (index + 1 >= slotBytes) {
+        raiseError(SeverityNumber, ScriptError::NoMemory);
+        return std::nullopt;
+    }
     if (index == foreignPointers.size())
         foreignPointers.push_back(pointer);
     return Addr32(index + 1);
@@ -298,11 +301,15 @@ bool LinkedFunction::call(LinkedCall& call) const
     const bool isFloating = actual_[0] == 'f' || actual_[0] == 'd';
     call.argumentBytes = uint32_t(words - call.stack) * sizeof *words;
     call.floating = isFloating ? result->real : double(result->integer);
+    if (declared_[0] == 'p' && actual_[0] == 'p') {
+        const std::optional<Addr32> address = addressForScripts(result->pointer);
+        call.result = address.value_or(0);
+        return address.has_value();
+    }
     if (declared_[0] == 't')
         call.result = actual_[0] == 'p' ? textResult(*result) : uint32_t(result->integer);
     else
-        call.result = declared_[0] == 'p' && actual_[0] == 'p' ? addressForScripts(result->pointer)
-                                                               : cutToType(uint32_t(result->integer), resultType_);
+        call.result = cutToType(uint32_t(result->integer), resultType_);
     return true;
 }
 
