@@ -84,12 +84,18 @@ int GetVLCmdLineArgs(const char* commandLine, BookArguments* arguments)
     if (mark.empty() || start == rest.npos)
         return 0;
     rest.remove_prefix(start + mark.size());
-    const std::string_view path = rest.substr(0, rest.find(','));
-    rest.remove_prefix(path.size());
     BookArguments given{.isBookOpen = 1};
     uint16_t type = 0;
-    if (path.size() >= pathSize || !takeNumber(rest, given.book) || !takeNumber(rest, type)
-        || !takeNumber(rest, given.id))
+    // The path may have commas, too, and so may what stands behind the numbers.
+    std::string_view path = rest, numbers;
+    do {
+        const size_t comma = path.rfind(',');
+        if (comma == path.npos)
+            return 0;
+        path = rest.substr(0, comma);
+        numbers = rest.substr(comma);
+    } while (!takeNumber(numbers, given.book) || !takeNumber(numbers, type) || !takeNumber(numbers, given.id));
+    if (path.size() >= pathSize)
         return 0;
     given.type = ResourceType(type);
     CopyText(given.path, pathSize, path);

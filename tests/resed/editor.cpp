@@ -136,11 +136,11 @@ TEST_CASE("the dialog for saving refuses a file that is read-only")
 TEST_CASE("a command line names a resource of a book, or changes nothing")
 {
     BookArguments place;
-    REQUIRE(GetVLCmdLineArgs("x -VL300C:\\BOOKS\\A.VLK,3,2,17 more", &place));
+    REQUIRE(GetVLCmdLineArgs("x -VL300C:\\Smith, Ann\\A.VLK,3,2,17 more, text", &place));
     const std::string tooLong = "-VL300" + std::string(262, 'a') + ",1,1,1";
     for (const char* const line : {"A.VLK,1,1,1", "-VL300B.VLK,1,1", "-VL300B.VLK,70000,1,1", tooLong.c_str()})
         CHECK(!GetVLCmdLineArgs(line, &place));
-    CHECK(Format("%s %d %d %d", +place.path, place.book, place.type, place.id) == "C:\\BOOKS\\A.VLK 3 2 17");
+    CHECK(Format("%s %d %d %d", +place.path, place.book, place.type, place.id) == "C:\\Smith, Ann\\A.VLK 3 2 17");
     CHECK((IsVLKFile("a.vlk") && IsVLKFile("A.SBK") && !IsVLKFile("vlk")));
 }
 
