@@ -18,6 +18,8 @@ const SystemAccess* findAccess(uint16_t number)
                 assert(!all[size_t(access.property)]);
                 all[size_t(access.property)] = &access;
             }
+#define SYSTEMPROPERTY(number, name, ...) assert(all[number] && #name " has no row in runtime/language/system/");
+#include "pcode/systemproperties.def"
         return all;
     }();
     return number < byNumber.size() ? byNumber[number] : nullptr;
