@@ -200,9 +200,11 @@ TEST_CASE("people see the whole hole of a box whose pen is wider than its corner
     const HGDIOBJ before = SelectObject(canvas.context, pen);
     for (const SIZE corner : {SIZE{40, 6}, SIZE{6, 40}}) {
         RoundRect(canvas.context, 10, 10, 70, 70, corner.cx, corner.cy);
+        const Surface& fine = *canvas.surface->fine;
         // The sides are straight there.
         for (const QRect middle : {QRect(40, 0, 1, 80), QRect(0, 40, 80, 1)})
-            CHECK(canvas.surface->fine->image.copy(middle) == canvas.surface->image.copy(middle));
+            CHECK(fine.image.copy(enlarged(middle, fine.scale))
+                  == canvas.surface->image.copy(middle).scaled(middle.size() * fine.scale));
     }
     SelectObject(canvas.context, before);
     DeleteObject(pen);
@@ -221,13 +223,20 @@ TEST_CASE("people see the same edges of large shapes whether these are drawn at 
         DeleteObject(pen);
     };
     drawAll(whole.context);
-    for (int y = 0; y < height; y += row)
-        for (int x = 0; x < width; x += column) {
-            const int state = SaveDC(parts.context);
-            IntersectClipRect(parts.context, x, y, x + column, y + row);
-            drawAll(parts.context);
-            RestoreDC(parts.context, state);
-        }
+    // As on a chessboard: first the white fields, then the black ones.
+    for (const int colour : {0, 1}) {
+        const HRGN fields = CreateRectRgn(0, 0, 0, 0);
+        for (int y = 0; y < height; y += row)
+            for (int x = 0; x < width; x += column)
+                if ((x / column + y / row) % 2 == colour) {
+                    const HRGN field = CreateRectRgn(x, y, x + column, y + row);
+                    CombineRgn(fields, fields, field, RGN_OR);
+                    DeleteObject(field);
+                }
+        SelectClipRgn(parts.context, fields);
+        drawAll(parts.context);
+        DeleteObject(fields);
+    }
     REQUIRE(whole.surface->fine);
     CHECK(whole.surface->fine->bits == parts.surface->fine->bits);
 }
