@@ -537,7 +537,7 @@ void run(const Source& statement, const std::vector<Source>& quoted)
         }
     }
     // Such an error is about an empty value.
-    const bool lacksSelection = reason.ends_with(": .)")
+    const bool lacksSelection = reason.ends_with(": \"\".)")
         && AsciiLower(codeOf(statement)).find("selection") != std::string::npos
         && evaluate("selection").value_or("").empty();
     fail(line, lacksSelection ? reason + " Nothing is selected here." : withCause(reason));
