@@ -327,7 +327,7 @@ def end_amid(event, text, spares_display=False):
 def unanswered_question(disk, reader):
     press("BackSpace")
     reader.terminate()
-    wait_until("the question (unanswered)", lambda: is_shown("^C:"))
+    wait_until("the question (unanswered)", lambda: is_shown("^/"))
     press("n")  # he types on
     time.sleep(0.5)
     return b"worked"
@@ -336,7 +336,7 @@ def unanswered_question(disk, reader):
 def failed_save(disk, reader):
     disk.rename(disk.with_name("gone"))
     reader.terminate()
-    wait_until("the question (failed save)", lambda: is_shown("^C:"))
+    wait_until("the question (failed save)", lambda: is_shown("^/"))
     press("alt+y")
     wait_until("the error (failed save)", lambda: is_shown("^Error$"))
     return b"worked"
@@ -346,7 +346,7 @@ def last_words(disk, reader):
     (disk / "asked").unlink(missing_ok=True)
     reader.terminate()
     wait_until("the window for his last words",
-               lambda: (disk / "asked").exists() or (is_shown("^C:") and press("alt+n")))
+               lambda: (disk / "asked").exists() or (is_shown("^/") and press("alt+n")))
     subprocess.run(["xdotool", "sleep", "0.5", "type", "last words"], check=True)
     time.sleep(0.5)
     return b"last words"
@@ -403,7 +403,7 @@ def save_session_and_log_out_twice():
 
         def asks():  # and hears the answer
             focus = subprocess.run(["xdotool", "getwindowfocus", "getwindowname"], capture_output=True)
-            return focus.stdout.startswith(b"C:")
+            return focus.stdout.startswith(b"/")
 
         def log_out(answer="alt+n"):
             manager.save(BOTH, True, ANY_QUESTIONS)
