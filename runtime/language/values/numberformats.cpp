@@ -2,7 +2,7 @@
 //
 // A picture of a number shows how it is written: "#,##0.00", "0.00E+00", "@H0000". "#" and "0" stand for digits, in up
 // to three runs: whole, fraction, exponent. What has no digit for a "#" is blank, so that numbers below each other line
-// up.
+// up. Its marks may be those of scripts or of the reader's country; the numbers themselves have the country's.
 
 #include "runtime/language/values.h"
 
@@ -11,6 +11,7 @@
 #include "base/value/heap.h"
 #include "base/value/simple.h"
 #include "pcode/routinecalls.h"
+#include "runtime/machine/arithmetic.h"
 #include "runtime/shared/environment.h"
 
 #include <algorithm>
@@ -44,6 +45,33 @@ int refuseText(const char* text)
     return 0;
 }
 
+constexpr bool isPlaceholder(char c) { return c == '#' || c == '0'; }
+
+struct Marks {
+    char decimal, thousands;
+};
+
+// "0.00" has two decimals and "#,##0" parts thousands wherever they are read, and so do "0,00" and "#.##0" where people
+// write that. Only "#.###" and "#,###" may mean either, and are the country's own.
+Marks marksOf(std::string_view picture)
+{
+    constexpr Marks ofScripts{'.', ','};
+    const Marks own{country().decimal[0], country().thousands[0]};
+    const size_t start = picture.starts_with('.') ? 0 : std::min(picture.find_first_of("#0"), picture.size());
+    std::string_view number = picture.substr(start, picture.find_first_not_of("#0.,", start) - start);
+    number = number.substr(0, number.find_last_of("#0") + 1);
+    const size_t last = number.find_last_of(".,");
+    if (!own.decimal || last == number.npos)
+        return own;
+    const bool isPoint = number[last] == '.';
+    const std::string_view behind = number.substr(last + 1), before = number.substr(0, last);
+    if (const size_t other = before.find_last_of(".,"); other != before.npos)
+        return isPoint == (before[other] != number[last]) ? ofScripts : own;
+    if (isPoint)
+        return own.thousands == '.' && before.ends_with('#') && behind.size() == 3 ? own : ofScripts;
+    return own.decimal == ',' && !(behind.size() == 3 && behind[0] == '#' && behind[2] == '0') ? own : ofScripts;
+}
+
 // The signs of a picture one after the other, with what they mean there. 0 is a sign that no separator is.
 class Signs {
 public:
@@ -55,28 +83,28 @@ public:
         char exponentSign = 0;
     };
 
-    explicit Signs(std::string_view picture) : rest_(picture) {}
+    explicit Signs(std::string_view picture) : marks_(marksOf(picture)), rest_(picture) {}
 
     Sign next()
     {
         if (rest_.empty())
             return {};
         const char c = take();
-        const IntlPacket& intl = country();
         const bool inRun = inRun_;
-        if (isDigit(c)) {
+        if (isPlaceholder(c)) {
             // A second number has no place in a picture.
             if (!inRun && hadRun_)
                 return {Kind::Error};
             inRun_ = hadRun_ = true;
             return {Kind::Digit, c};
         }
-        if (inRun && section_ == 0 && c == intl.thousands[0])
-            return {Kind::Thousands, c};
-        if (c == intl.decimal[0] && section_ == 0 && (inRun || (!hadRun_ && !rest_.empty() && isDigit(rest_[0])))) {
+        if (inRun && section_ == 0 && c == marks_.thousands)
+            return {Kind::Thousands};
+        if (c == marks_.decimal && section_ == 0
+            && (inRun || (!hadRun_ && !rest_.empty() && isPlaceholder(rest_[0])))) {
             section_ = 1;
             inRun_ = hadRun_ = true;
-            return {Kind::Decimal, c};
+            return {Kind::Decimal};
         }
         if ((c == 'E' || c == 'e') && inRun) {
             const char sign = rest_.empty() ? char(0) : take();
@@ -98,7 +126,6 @@ public:
     }
 
 private:
-    static bool isDigit(char c) { return c == '#' || c == '0'; }
     char take()
     {
         const char c = rest_[0];
@@ -106,6 +133,7 @@ private:
         return c;
     }
 
+    Marks marks_;
     std::string_view rest_;
     int section_ = 0;
     bool inRun_ = false, hadRun_ = false, hadRadix_ = false;
@@ -179,25 +207,23 @@ struct Digits {
     int exponent = 0;
 };
 
-// As many decimals as wanted. Below 1 it is rounded from the first digit on: one decimal of 0.15 is 2, although the
-// binary number is a little smaller.
+// As many decimals as wanted, rounded as scripts round. A number without so many digits has zeros there.
 Digits decimals(double number, int wanted)
 {
-    int shift = number > 0 && number < 1 ? -int(std::floor(std::log10(number))) : 0;
-    if (shift > wanted)
-        shift = 0;
-    char buffer[700];
-    const double shifted = shift ? number * std::pow(10, shift) : number;
-    const auto [end, error] =
-        std::to_chars(buffer, std::end(buffer), shifted, std::chars_format::fixed, wanted - shift);
-    std::string text(buffer, error == std::errc() ? end : buffer);
-    std::erase(text, '.');
-    const auto decimals = size_t(wanted);
-    if (text.size() <= decimals)
-        text.insert(0, decimals + 1 - text.size(), '0');
-    Digits digits;
-    digits.whole = text.substr(0, text.size() - decimals);
-    digits.fraction = text.substr(text.size() - decimals);
+    constexpr double mostRounded = 1e15;  // beyond, each digit is the number's own
+    if (number * std::pow(10, wanted) < mostRounded)
+        number = rounded(number, -wanted);
+    const auto write = [&](auto... places) {
+        char buffer[700];
+        return std::string(buffer,
+                           std::to_chars(buffer, std::end(buffer), number, std::chars_format::fixed, places...).ptr);
+    };
+    std::string text = write();
+    if (const size_t point = text.find('.'); point != text.npos && text.size() > point + 1 + size_t(wanted))
+        text = write(wanted);
+    const size_t point = std::min(text.find('.'), text.size());
+    Digits digits{text.substr(0, point), text.substr(std::min(point + 1, text.size())), 0};
+    digits.fraction.resize(size_t(wanted), '0');
     if (digits.whole == "0")
         digits.whole.clear();
     return digits;
@@ -308,7 +334,7 @@ public:
             case Signs::Kind::Decimal:
                 if (section_ == 0 && number.empty())
                     takeDigits(false);
-                if (!take(sign.character))
+                if (!take(country().decimal[0]))
                     return refuse(Status::BadNumberFormat), false;
                 number += '.';
                 section_ = 1;
@@ -500,9 +526,10 @@ int NumberPictureRender(double number, const char* text, char* buffer, uint32_t 
             written += part;
     };
     if (picture->runs[0].count() || picture->runs[1].count()) {
-        const bool isNegative = std::signbit(number) && number != 0;
         Digits digits =
             std::isfinite(number) ? digitsOf(number, *picture) : Digits{std::isnan(number) ? "nan" : "inf", "", 0};
+        const bool isZero = (digits.whole + digits.fraction).find_first_not_of('0') == std::string::npos;
+        const bool isNegative = std::signbit(number) && !isZero;
         // Zeros at the end that only a "#" has room for.
         size_t end = digits.fraction.size();
         for (int i = 0; i < picture->runs[1].blanks && end && digits.fraction[end - 1] == '0'; i++)

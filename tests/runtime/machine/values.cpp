@@ -231,7 +231,9 @@ TEST_CASE("numbers and dates under pictures")
         {"0.996", "0.00", "", "1.00"},
         {"0.15", "0.0", "", "0.2"},
         {"0.15", "0E+0", "", "2E-1"},
-        {"0.0005", "0.00", "", "0.00"},
+        {"-0.0005", "0.00", "", "0.00"},
+        {"2.675", "0.00", "", "2.68"},
+        {"0.1", "0.00000000000000000000", "", "0.10000000000000000000"},
         {"2.5", "0.###", "", "2.5  "},
         {"12345", "0.00E+00", "", "1.23E+04"},
         {"0.5", "0.00E-00", "", "5.00E-01"},
@@ -287,12 +289,25 @@ TEST_CASE("numbers and dates under pictures")
     VALUE text;
     REQUIRE(NumberFormat(&text, 1.5, "?"));
     CHECK(textOf(&environment, text) == "1,5");
-    char buffer[256];
-    REQUIRE(NumberPictureRender(1234.5, "#.##0,00", buffer, sizeof buffer));
-    CHECK(buffer == std::string("1.234,50"));
-    double number;
-    REQUIRE(NumberPictureParse(&number, "1.234,50", "#.##0,00"));
-    CHECK(number == 1234.5);
+    // Pictures have the marks of scripts, or those of the country.
+    const struct {
+        const char *picture, *result;
+    } local[] = {
+        {"0.00", "1234,50"},           {"0,00", "1234,50"},   {"#,##0.00", "1.234,50"}, {"#.##0,00", "1.234,50"},
+        {"0.000", "1234,500"},         {"#,##0", "1.235"},    {"#.##0", "1.235"},       {".0", "1234,5"},
+        {"0.00 m. 3", "1234,50 m. 3"}, {"No. 0", "No. 1235"},
+    };
+    for (const auto& c : local) {
+        CAPTURE(std::string(c.picture));
+        char buffer[256];
+        REQUIRE(NumberPictureRender(1234.5, c.picture, buffer, sizeof buffer));
+        CHECK(buffer == std::string(c.result));
+    }
+    for (const char* const picture : {"#.##0,00", "#,##0.00"}) {
+        double number;
+        REQUIRE(NumberPictureParse(&number, "1.234,50", picture));
+        CHECK(number == 1234.5);
+    }
 }
 
 TEST_CASE("arrays")
