@@ -1,7 +1,7 @@
-// Printers. "PDF" on the port "FILE:" is always there; the others are the desktop's. The
-// user's profile lists them ("devices": name=VLPRINT,port) and names the one in use
-// ("windows", "device": name,VLPRINT,port). CreateDC makes a context of one, with 300
-// pixels to the inch, whose corner is that of the printable area.
+// Printers. "PDF" on the port "FILE:" is always there; the others are the desktop's. The user's profile lists them
+// ("devices": name=VLPRINT,port) and names the one in use ("windows", "device": name,VLPRINT,port). A port with a folder is
+// itself the PDF that any of them writes, and nobody is asked for its name. CreateDC makes a context of one, with 300 pixels
+// to the inch, whose corner is that of the printable area.
 //
 // A document reaches its file or the desktop's spooler at EndDoc, whole or not at all.
 #pragma once
@@ -30,7 +30,7 @@ struct DEVMODE {
 
 struct DOCINFO {
     const char* lpszDocName = nullptr;
-    const char* lpszOutput = nullptr;  // a PDF file; without one, the port "FILE:" asks the user
+    const char* lpszOutput = nullptr;  // a PDF file; without one, the port decides
 };
 
 // The user always chooses a printer, never pages or a file.
@@ -67,6 +67,11 @@ struct PrinterEntry {
     static void choose(std::string_view text);
     std::string text() const { return name + ',' + driver + ',' + port; }
 };
+
+// Whether a port is the file itself, and whether it is that or "FILE:". All that lies on sheets in a file is in it, also
+// beyond the printable area.
+bool NamesFile(std::string_view port);
+bool PrintsToFile(std::string_view port);
 
 // Windows hear of a list that has changed since the last call: WM_WININICHANGE with "devices".
 std::vector<std::string> PrinterNames();

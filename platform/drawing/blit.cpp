@@ -3,6 +3,7 @@
 
 #include "platform/inner/draw.h"
 
+#include "platform/inner/pdf.h"
 #include "platform/inner/tree.h"
 #include "platform/screenscale.h"
 #include "platform/smoothing.h"
@@ -369,7 +370,7 @@ bool StretchBlt(HDC to, int x, int y, int width, int height, HDC from, int fromX
             const bool isFiner = s.rect.width() > t.rect.width() && s.rect.height() > t.rect.height();
             const QSize size = isFiner ? t.rect.size() : s.rect.size();
             sheet.setRenderHint(QPainter::LosslessImageRendering, !isFiner);
-            sheet.drawImage(t.rect, picture(bits).scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
+            drawOnSheet(sheet, t.rect, picture(bits).scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
         };
     copyBits(*target, wanted, middle, wanted.topLeft(), operation, onSheet);
     return true;

@@ -108,7 +108,10 @@ bool askForPrinterSettings(HWND owner, DEVMODE& settings)
 
 bool PrintDlg(PRINTDLG* request)
 {
-    Printer printer = findPrinter(PrinterEntry::current().name).value_or(Printer());
+    const PrinterEntry current = PrinterEntry::current();
+    Printer printer = findPrinter(current.name).value_or(Printer());
+    if (NamesFile(current.port))
+        printer.port = current.port;
     if (!(request->Flags & PD_RETURNDEFAULT) && !PrinterDialog(printer).run(0, printerTemplate, request->hwndOwner))
         return false;
     if (printer.name.empty())

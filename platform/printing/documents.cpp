@@ -11,6 +11,7 @@
 #include "platform/inner/dialog.h"
 #include "platform/inner/filenames.h"
 #include "platform/inner/made.h"
+#include "platform/inner/pdf.h"
 #include "platform/inner/profile.h"
 #include "platform/inner/queue.h"
 #include "platform/inner/surface.h"
@@ -22,7 +23,6 @@
 
 #include <QBuffer>
 #include <QPainter>
-#include <QPdfWriter>
 #include <QProcess>
 
 #include <algorithm>
@@ -42,7 +42,7 @@ struct Document {
     std::string title;
     std::string path;  // empty: for the desktop's spooler
     QBuffer bytes;
-    QPdfWriter writer{&bytes};
+    Pdf writer{&bytes};
     QPainter painter;  // active from the first page on
 };
 
@@ -114,8 +114,7 @@ std::string askForFile(std::string_view title)
 {
     if (isAnsweredByTest())
         return "C:" + GetEnvironmentVariable("VELLUMIA_HOME") + "/print.pdf";
-    QString proposed = WithTrueNames(CharLower(title));
-    proposed = proposed.left(proposed.lastIndexOf('.'));
+    QString proposed = WithTrueNames(title);
     proposed.removeIf([](QChar letter) { return letter < u'\x80' && !isInNames(letter.toLatin1()); });
     char path[MAX_PATH];
     CopyText(path, sizeof path, FileNameFromUtf8((proposed.isEmpty() ? "print" : proposed).toStdString() + ".pdf"));
@@ -146,7 +145,7 @@ int handToSpooler(const Document& document, const Sheet& sheet, HDC printer)
     spooler.start(
         "lp",
         {"-d", qtText(sheet.printer.queue), "-t", WithTrueNames(document.title), "-n",
-         QString::number(std::clamp<int>(sheet.settings.dmCopies, 1, mostCopies)), "-o",
+         QString::number(std::clamp<int>(sheet.settings.dmCopies, 1, mostCopies)), "-o", "collate=true", "-o",
          QString("media=") + paperOf(sheet.settings).name, "-o", "print-scaling=none", "-o",
          sheet.settings.dmColor == DMCOLOR_MONOCHROME ? "print-color-mode=monochrome" : "print-color-mode=color"});
     spooler.write(document.bytes.data());
@@ -172,8 +171,8 @@ HDC PrinterContext(const char* name, const char* port, const void* settings, boo
         return 0;
     const auto sheet = std::make_shared<Sheet>();
     sheet->printer = *printer;
-    if (port && sameLetters(port, filePort))
-        sheet->printer.port = filePort;
+    if (port && PrintsToFile(port))
+        sheet->printer.port = port;
     sheet->settings = settings ? *static_cast<const DEVMODE*>(settings) : printer->defaults;
     sheet->forOutput = output;
     const Measures measures = measuresOf(*printer, sheet->settings);
@@ -183,8 +182,10 @@ HDC PrinterContext(const char* name, const char* port, const void* settings, boo
     static_cast<Surface&>(*sheet) = std::move(*pixels);
     sheet->dirty = sheet->rect();
 
+    // The border of a file keeps headers off the edge. What lies there is drawn all the same.
     const QRect printable(measures.offsetX, measures.offsetY, measures.width, measures.height);
-    const HDC handle = MakeContext(sheet, {printable.x(), printable.y()}, output ? printable : QRect(), measures);
+    const QRect visible = !output ? QRect() : PrintsToFile(sheet->printer.port) ? sheet->rect() : printable;
+    const HDC handle = MakeContext(sheet, {printable.x(), printable.y()}, visible, measures);
     if (const std::shared_ptr<Context> context = ContextOf(handle); context && !output)
         context->kind = Context::Kind::Information;
     return handle;
@@ -221,8 +222,10 @@ int StartDoc(HDC printer, const DOCINFO* description)
         return SP_ERROR;
     auto document = std::make_unique<Document>();
     document->title = description->lpszDocName ? description->lpszDocName : "";
-    if (description->lpszOutput || sheet->printer.port == filePort) {
-        document->path = description->lpszOutput ? description->lpszOutput : askForFile(document->title);
+    if (const std::string& port = sheet->printer.port; description->lpszOutput || PrintsToFile(port)) {
+        document->path = description->lpszOutput ? description->lpszOutput
+            : NamesFile(port)                    ? port
+                                                 : askForFile(document->title);
         if (document->path.empty())
             return SP_USERABORT;
     }

@@ -154,6 +154,10 @@ PrinterEntry PrinterEntry::current()
     return entry;
 }
 
+bool NamesFile(std::string_view port) { return port.find_first_of("\\/") != port.npos; }
+
+bool PrintsToFile(std::string_view port) { return sameLetters(port, filePort) || NamesFile(port); }
+
 void PrinterEntry::choose(std::string_view text) { chosenPrinter = text; }
 
 std::vector<std::string> PrinterNames()
