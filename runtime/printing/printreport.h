@@ -6,6 +6,9 @@
 
 namespace runtime {
 
+// Numbered as fields store their alignment. A justified text begins at the left.
+enum class LabelAt : uint8_t { Left, Right, Middle, Justified };
+
 // Draws on a sheet in page units from the corner of the paper.
 class TextSheet {
 public:
@@ -25,7 +28,7 @@ public:
     int labelSize() const;
     int labelLineHeight() const;
     // As many whole characters as fit.
-    void DrawReportLabel(const std::string& text, POINT corner, int width) const;
+    void DrawReportLabel(const std::string& text, POINT corner, int width, LabelAt at = LabelAt::Left) const;
     void drawRule(int left, int right, int y) const;
 
 private:

@@ -147,6 +147,7 @@ enum class RuntimeText : uint16_t {
     AsDate = 5518,
     AsName = 5519,
     PrintedSheet = 5522,
+    FirstSheet = 5523,
     ConditionPrefix = 5524,
     MeasureKey = 5624,
     DecimalKey = 5632,

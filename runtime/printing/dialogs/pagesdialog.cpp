@@ -48,11 +48,11 @@ bool PagesDialog::open()
     GetClientRect(item(arrangementList), &list);
     send(arrangementList, LB_SETITEMHEIGHT, 0, list.bottom);
     send(arrangementList, LB_SETCOLUMNWIDTH, std::min(list.bottom, list.right / int(std::size(arrangements))));
-    size_t chosen = 0;
+    int chosen = LB_ERR;  // of an arrangement that only scripts can choose
     for (size_t index = 0; index < std::size(arrangements); index++) {
         send(arrangementList, LB_ADDSTRING, 0, index);
         if (arrangementOf(index) == SIZE{settings.across, settings.down})
-            chosen = index;
+            chosen = int(index);
     }
     send(arrangementList, LB_SETCURSEL, ARG(chosen));
     return openWith(settings.pageRange);
@@ -99,10 +99,10 @@ bool PagesDialog::accept()
         return false;
     if (range == PageRange::Where)
         from_ = 0, to_ = lastPage_;
-    const auto [across, down] = arrangementOf(size_t(std::max(selectedLine(arrangementList), 0)));
     PrintSettings& s = settings;
-    s.changed |= s.pageRange != range || s.across != across || s.down != down
-        || (range == PageRange::FromTo && (s.firstPage != from_ || s.lastPage != to_));
+    const int line = selectedLine(arrangementList);
+    const auto [across, down] = line == LB_ERR ? SIZE{s.across, s.down} : arrangementOf(size_t(line));
+    s.changed |= s.across != across || s.down != down;
     s.pageRange = range;
     s.firstPage = uint16_t(from_);
     s.lastPage = uint16_t(to_);

@@ -92,15 +92,18 @@ bool ReportDialog::accept()
     if (range == PageRange::Where && !takeCondition())
         return false;
     const uint16_t current = currentViewer().pageIndex;
-    settings.reportRange = range;
-    settings.firstPage = range == PageRange::ThisPage ? current : 0;
-    settings.lastPage = range == PageRange::ThisPage ? current : uint16_t(pageCount() - 1);
-    settings.groupsAcross = int16_t(groupsAcross_);
-    settings.style = inGroups_ ? PrintStyle::Groups : PrintStyle::Columns;
-    settings.fields.clear();
+    std::vector<ReportField> chosen;
     for (int line = 0; line < lineCount(printedList); line++)
-        settings.fields.push_back(fields_[size_t(send(printedList, LB_GETITEMDATA, line))]);
-    settings.changed = true;
+        chosen.push_back(fields_[size_t(send(printedList, LB_GETITEMDATA, line))]);
+    PrintSettings& s = settings;
+    s.changed |= inGroups_ != (s.style == PrintStyle::Groups) || s.groupsAcross != groupsAcross_
+        || !std::ranges::equal(s.fields, chosen, {}, &ReportField::id, &ReportField::id);
+    s.reportRange = range;
+    s.firstPage = range == PageRange::ThisPage ? current : 0;
+    s.lastPage = range == PageRange::ThisPage ? current : uint16_t(pageCount() - 1);
+    s.groupsAcross = int16_t(groupsAcross_);
+    s.style = inGroups_ ? PrintStyle::Groups : PrintStyle::Columns;
+    s.fields = std::move(chosen);
     return true;
 }
 

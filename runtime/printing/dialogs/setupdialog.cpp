@@ -39,6 +39,8 @@ bool SetupDialog::open()
     for (const char* name = names.c_str(); name < names.data() + names.size(); name += strlen(name) + 1)
         if (strlen(name) <= longestListedName)
             listPorts(name, GetProfileString(section.c_str(), name, ""));
+    if (NamesFile(current.port))
+        lines_.push_back({current, {}});
     for (int index = 0; const auto& [printer, settings] : lines_) {
         addLine(printerList, FormatPrinterName(printer));
         if (printer.name == current.name && printer.port == current.port)

@@ -5,6 +5,7 @@
 
 #include "common/guards.h"
 #include "generated/scripterror.h"
+#include "pcode/property.h"
 #include "platform/attention.h"
 #include "platform/input.h"
 #include "runtime/dialogs/procedures.h"
@@ -13,6 +14,7 @@
 #include "runtime/shared/endingscripts.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/filenames.h"
+#include "runtime/shared/references.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
 #include "runtime/shared/viewer.h"
@@ -25,6 +27,7 @@ namespace runtime {
 namespace {
 
 constexpr int abortTemplate = 701;
+constexpr size_t longestCaption = 260;
 
 struct PrintJobState {
     std::unique_ptr<PrinterDevice> printer;  // for as long as a job lasts
@@ -64,6 +67,17 @@ void cancel()
     // Who is between two sheets of its own job may never come to the next one.
     if (!job.amidSheets)
         EndScriptSpooler();
+}
+
+// What the printer's queue and the readers of a PDF call it.
+std::string documentName()
+{
+    const VALUE book = currentViewer().bookRef;
+    char caption[longestCaption + 1] = "";
+    if (quietlyGet(book, Property::CaptionText, caption, sizeof caption) && *caption)
+        return caption;
+    const std::string path = bookPathOf(book), name = SplitPath(path).name;
+    return path.empty() ? runtimeText(RuntimeText::Untitled) : name.substr(0, name.rfind('.'));
 }
 
 HWND makeAbortDialog(HWND owner)
@@ -133,7 +147,7 @@ bool PrintJobStart(std::unique_ptr<PrinterDevice> printer, HWND owner)
     }
     const Replaced busy(state.busy, true);
     // First, since it may ask for the name of a file.
-    const std::string name = CharUpper(std::string_view(SplitPath(mainViewer().title).name));
+    const std::string name = documentName();
     const DOCINFO document{.lpszDocName = name.c_str()};
     const int started = [&] {
         const ModalScope modal(owner);

@@ -88,7 +88,7 @@ std::unique_ptr<PrinterDevice> OpenPrinterDC(PrinterDevice::Use use)
 
 std::string FormatPrinterName(const PrinterEntry& printer)
 {
-    return printer.name + runtimeText(RuntimeText::OnPort) + printer.port;
+    return NamesFile(printer.port) ? printer.name + runtimeText(RuntimeText::OnPort) + printer.port : printer.name;
 }
 
 std::optional<Paper> currentPaper()

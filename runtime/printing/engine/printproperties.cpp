@@ -178,13 +178,14 @@ Status setPoint(SystemProperty property, POINT point)
     return Status::Ok;
 }
 
-void setCondition(const std::string& text)
+Status setCondition(const std::string& text)
 {
-    if (!text.empty() && !conditionCompiles(text))
-        return;
+    if (!text.empty() && !conditionCompiles(text, Hears::Script))
+        return Status::Failed;
     settings.condition = text;
     settings.pageRange = text.empty() ? PageRange::PagesUnchosen : PageRange::PagesWithCondition;
     settings.reportRange = text.empty() ? PageRange::ReportUnchosen : PageRange::ReportWithCondition;
+    return Status::Ok;
 }
 
 Status setPrinterName(const std::string& text)
@@ -265,8 +266,7 @@ Status change(SystemProperty property, VALUE value)
             return Status::BadValue;
         return setCustomMargins(datum.rect.left, datum.rect.top, datum.rect.right, datum.rect.bottom).status();
     case PrinterConditions:
-        setCondition(textOfValue(value));
-        return Status::Ok;
+        return setCondition(textOfValue(value));
     case PrinterFields:
         return setFields(itemsOf(value));
     case PrinterFieldWidths:
@@ -287,7 +287,7 @@ Result<bool> setCustomMargins(int left, int right, int top, int bottom)
     if (int64_t{left} + right >= GetPrinterPageSize(*paper).cx
         || int64_t{top} + bottom >= GetPrinterPageSize(*paper).cy)
         return Status::BadValue;
-    const Margins border = GetPrinterMargins(*paper);
+    const Margins border = PrintsToFile(PrinterEntry::current().port) ? Margins() : GetPrinterMargins(*paper);
     const bool unprintable = left < border.left || right < border.right || top < border.top || bottom < border.bottom;
     if (unprintable && environment.suspend
         && RuntimeMessageBox(RuntimeText::KeepMargins, MB_YESNO | MB_ICONQUESTION) == IDNO)
@@ -296,9 +296,9 @@ Result<bool> setCustomMargins(int left, int right, int top, int bottom)
     return true;
 }
 
-bool conditionCompiles(const std::string& text)
+bool conditionCompiles(const std::string& text, Hears who)
 {
-    const HGLOBAL code = CompileScriptText(text.c_str(), 1);
+    const HGLOBAL code = CompileScriptText(text.c_str(), who == Hears::User);
     FreeCompiledScript(code);
     return code != 0;
 }

@@ -6,10 +6,12 @@
 #include "base/model/book.h"
 #include "base/model/store.h"
 #include "common/globalblock.h"
+#include "common/guards.h"
 #include "pcode/property.h"
 #include "runtime/shared/viewer.h"
 
 #include <algorithm>
+#include <tuple>
 
 namespace runtime {
 
@@ -129,8 +131,19 @@ Status SavePrintSettings()
 
 void saveChangedSettings()
 {
-    if (std::exchange(settings.changed, false))
+    if (std::exchange(settings.changed, false)) {
         SavePrintSettings();
+        return;
+    }
+    const auto rangeOf = [](PrintSettings& s) { return std::tie(s.pageRange, s.reportRange, s.firstPage, s.lastPage); };
+    PrintSettings stored = settingsOfBook(settings.book);
+    if (rangeOf(stored) == rangeOf(settings))
+        return;
+    rangeOf(stored) = rangeOf(settings);
+    const ARG wasChanged = getProperty(0, stored.book, Property::IsChanged).valueOr(1);
+    const Replaced<PrintSettings> onlyRange(settings, std::move(stored));
+    if (SavePrintSettings() == Status::Ok && !wasChanged)
+        (void)setProperty(0, settings.book, Property::ClearChanged, 0);
 }
 
 }

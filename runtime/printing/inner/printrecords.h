@@ -121,7 +121,7 @@ static_assert(storedSize<StoredSettings>() == 114);
 struct PrintSettings : StoredSettings {
     std::string condition;
     std::vector<ReportField> fields;
-    bool changed = false;  // by a dialog or the preview, and not saved yet
+    bool changed = false;  // by a dialog or the preview, and not in the book yet
     VALUE book = noValue;  // only compared; noValue: they aren't in use
 };
 
@@ -147,11 +147,13 @@ constexpr bool isArrangement(int across, int down)
 
 // In the book that they belong to. WrongState: the current viewer shows another one.
 Status SavePrintSettings();
+// Which pages he prints is remembered, too, but doesn't make the book one that he is asked to save.
 void saveChangedSettings();
 
 // Checks them against the paper, and may ask the user: false when he keeps the old ones.
 Result<bool> setCustomMargins(int left, int right, int top, int bottom);
-// False: the user has been told what is wrong with it.
-bool conditionCompiles(const std::string& text);
+enum class Hears { User, Script };
+// False: he or it has been told what is wrong with it.
+bool conditionCompiles(const std::string& text, Hears who = Hears::User);
 
 }

@@ -49,6 +49,7 @@ public:
         SetWindowText(viewer_.hwndFrame, runtimeText(RuntimeText::PreviewTitle).c_str());
         EnableWindow(viewer_.hwndFrame, true);
         dress(&currentViewer());
+        SetStatusText(viewer_, runtimeText(RuntimeText::FirstSheet).c_str());
         statusProcedure = WNDPROC(SetWindowLong(viewer_.statusBar.window, GWL_WNDPROC, intptr_t(FontStatusWndProc)));
     }
 
@@ -446,7 +447,7 @@ void Preview::dropGuide(POINT point)
     invertDragged();
     const Guide dropped = *std::exchange(dragged_, std::nullopt);
     ReleaseCapture();
-    SetStatusText(mainViewer(), nullptr);
+    SetStatusText(mainViewer(), runtimeText(RuntimeText::FirstSheet).c_str());
     if (point != pressed_) {
         ApplyGuideDrag(sheetOn(0), dropped);
         LayoutPreview();

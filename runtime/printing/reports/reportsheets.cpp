@@ -30,9 +30,14 @@ bool hasNoText(VALUE field)
 int ReportPrintout::drawColumnLabels(const TextSheet& text, int top) const
 {
     const int bottom = top + 2 * text.labelSize();
-    for (const ReportField& field : fields_ | std::views::filter(&ReportField::isShown)) {
-        text.DrawReportLabel(field.name(), {field.column.left, top}, field.column.width());
-        text.drawRule(field.column.left, field.column.right, bottom - text.labelSize() / 2);
+    for (size_t i = 0; i < fields_.size(); i++) {
+        const ShortRect& column = fields_[i].column;
+        if (!fields_[i].isShown())
+            continue;
+        const Reference field = fieldOfRecord(i);
+        const ARG alignment = field ? getProperty(0, *field, Property::TextAlignment).valueOr(0) : 0;
+        text.DrawReportLabel(fields_[i].name(), {column.left, top}, column.width(), LabelAt(alignment));
+        text.drawRule(column.left, column.right, bottom - text.labelSize() / 2);
     }
     return bottom;
 }

@@ -94,14 +94,16 @@ int TextSheet::labelLineHeight() const
     return metrics.tmAscent + metrics.tmDescent;
 }
 
-void TextSheet::DrawReportLabel(const std::string& text, POINT corner, int width) const
+void TextSheet::DrawReportLabel(const std::string& text, POINT corner, int width, LabelAt at) const
 {
     SelectObject(sheet_.device, labelFont_);
     SetTextColor(sheet_.device, RGB(0, 0, 0));
     int length = int(text.size());
-    for (SIZE extent;
-         length > 0 && GetTextExtentPoint32(sheet_.device, text.data(), length, &extent) && extent.cx > width;)
+    SIZE extent;
+    while (length > 0 && GetTextExtentPoint32(sheet_.device, text.data(), length, &extent) && extent.cx > width)
         length--;
+    const int spare = width - extent.cx;
+    corner.x += at == LabelAt::Right ? spare : at == LabelAt::Middle ? spare / 2 : 0;
     TextOut(sheet_.device, corner.x - offset_.x, corner.y - offset_.y, text.data(), length);
 }
 
