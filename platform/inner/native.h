@@ -39,6 +39,7 @@ public:
     uint32_t frame = 0;           // that the desktop has put around it, as an X server knows it
     std::optional<bool> isTiled;  // a Wayland desktop has at once given it another size, which it has to keep
     QSize given;                  // the size with which it came, or that the desktop has given it since
+    bool lostOwner = false;       // a Wayland desktop has to hear of it again
     bool minimisedAlone = false;  // unless its owner turns out to be minimised too
     QRect caret;                  // as last shown
     int wheelRest = 0;            // less than a line

@@ -14,6 +14,7 @@
 #include <QGuiApplication>
 #include <QIcon>
 #include <QPixmap>
+#include <QScreen>
 
 namespace platform {
 namespace {
@@ -30,6 +31,27 @@ void tellOwned(Native& owner)
             each->setTransientParent(&owner);
         if (each->isVisible() && each->type() != Qt::Window && each->transientParent() == &owner)
             tellDesktopOwner(uint32_t(each->winId()), uint32_t(owner.winId()));
+    }
+}
+
+// On Wayland Qt closes the windows that it owns, as if the user had done so, and the desktop asks whose they are only
+// when they come.
+void takeDown(Native& native)
+{
+    std::vector<QWindow*> owned;
+    if (isWayland())
+        std::ranges::copy_if(QGuiApplication::topLevelWindows(), std::back_inserter(owned),
+                             [&](const QWindow* each) { return each->transientParent() == &native; });
+    for (QWindow* each : owned)
+        each->setTransientParent(nullptr);
+    native.destroy();
+    for (QWindow* each : owned) {
+        each->setTransientParent(&native);
+        if (Native* const ours = nativeOf(each); ours && ours->isVisible()) {
+            ours->lostOwner = ours->changed = true;
+            ours->quietUntil = desktopTime() + quietTime;
+            queueHere->lookAgainIn(quietTime);
+        }
     }
 }
 
@@ -229,6 +251,12 @@ void noteShift(Window& w)
     w.shift = {content.x() - w.rect.left - inset.left, content.y() - w.rect.top - inset.top};
 }
 
+// Wayland tells of a window's place only the monitor, and Qt would take it to another if it seemed to lie there.
+std::optional<QPoint> placeOnWayland(const Window& w)
+{
+    return isWayland() && !isPopUp(w) ? std::optional(w.native->screen()->geometry().topLeft()) : std::nullopt;
+}
+
 RECT placeOnDesktop(const Window& w)
 {
     const RECT inset = frameInsets(w);
@@ -256,7 +284,7 @@ void destroyForNewFrame(Window& w)
         return;
     const Qt::WindowFlags before = w.native->flags(), now = flagsOf(w);
     if (isWayland() ? before != now : bool((before ^ now) & Qt::WindowType_Mask))
-        w.native->destroy();
+        takeDown(*w.native);
 }
 
 void prepareNative(Window& w)
@@ -325,10 +353,12 @@ void presentAgain(Window& w)
         return;
     Native& native = *w.native;
     const Qt::WindowFlags flags = flagsOf(w);
-    const auto wantedPlace = [&native, rect = w.rect, inset = frameInsets(w), size = surfaceSize(w)] {
+    const auto wantedPlace = [&native, rect = w.rect, inset = frameInsets(w), size = surfaceSize(w),
+                              known = placeOnWayland(w)] {
         const QMargins frame = native.frameMargins();
-        const QPoint corner = desktopFrames() ? QPoint(rect.left + frame.left(), rect.top + frame.top())
-                                              : QPoint(rect.left + inset.left, rect.top + inset.top);
+        const QPoint corner = known ? *known
+            : desktopFrames()       ? QPoint(rect.left + frame.left(), rect.top + frame.top())
+                                    : QPoint(rect.left + inset.left, rect.top + inset.top);
         return QRect(corner, QSize(size.cx, size.cy));
     };
     const QRect before = native.geometry(), next = wantedPlace();
@@ -379,7 +409,7 @@ void presentTop(Window& w, bool activates)
         if (desktopFrames() && (!w.native || !w.native->isVisible())) {
             prepareNative(w);
             setLimits(w);
-            w.native->destroy();  // some desktops take one that they know for what it was
+            takeDown(*w.native);  // some desktops take one that they know for what it was
             w.native->setWindowStates(Qt::WindowMinimized);
             w.native->setVisible(true);
             w.native->quietUntil = desktopTime() + quietTime;
@@ -406,12 +436,14 @@ void presentTop(Window& w, bool activates)
     const std::shared_ptr<Native> kept = w.native;
     native.resize(size.cx, size.cy);
     native.given = native.size();
-    if (desktopFrames())
+    if (const std::optional<QPoint> known = placeOnWayland(w))
+        native.setPosition(*known);
+    else if (desktopFrames())
         native.setFramePosition(QPoint(w.rect.left, w.rect.top));
     else
         native.setPosition(shownPlace(w).left, shownPlace(w).top);
     if (desktopFrames() && w.has(WS_MAXIMIZE)) {
-        native.destroy();  // the desktop may not have forgotten yet what it was
+        takeDown(native);  // the desktop may not have forgotten yet what it was
         native.setWindowStates(wantedState(w));
     }
     show(native, activates);
@@ -425,7 +457,7 @@ void ownerChanged(Window& w)
 {
     if (!w.native || !w.native->isVisible() || !desktopFrames())
         return;
-    w.native->destroy();  // the desktop asks for the owner only when a window comes
+    takeDown(*w.native);  // the desktop asks for the owner only when a window comes
     presentTop(w, queueHere->active == w.id);
 }
 
@@ -450,7 +482,7 @@ RECT maximiseTop(Window& w)
     };
     if (!grows() && w.owner) {
         // Some desktops maximise a dialog only when it comes.
-        native->destroy();
+        takeDown(*native);
         grows();
     }
     return placeOnDesktop(w);
@@ -555,6 +587,8 @@ void settleFrame(Native& reported)
         w->queue->lookAgainIn(uint32_t(rest));
         return;
     }
+    if (std::exchange(native->lostOwner, false))
+        return ownerChanged(*w);
     if (std::exchange(native->placeWished, false)) {
         reportDesktopPlace(uint32_t(native->winId()));
         native->quietUntil = desktopTime() + stableTime;
