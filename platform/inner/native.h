@@ -52,7 +52,7 @@ protected:
 
 private:
     QBackingStore store_;
-    bool isNew_ = true;  // nothing of it has been on the screen
+    double shownAt_ = 0;  // pixels of the screen for each of ours. 0: nothing of it has been there
 };
 
 const std::vector<Native*>& natives();

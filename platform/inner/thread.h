@@ -142,6 +142,8 @@ bool takeInput(Queue& queue, MSG* message, const Filter& filter, bool remove);
 // The key has gone down in a menu: no window hears of its release.
 void keepReleaseBack(uint32_t key);
 POINT lastPointer();
+// Where the desktop keeps the places of windows to itself, another one is no way of the mouse.
+void pointerMovesWith(HWND top, int x, int y);
 bool pressWaitsFor(HWND top);
 // A click on a control of a dialog, or a key that presses its button.
 bool answerWaitsFor(HWND dialog, std::chrono::seconds patience);

@@ -494,6 +494,15 @@ int ForgetLetters()
 
 POINT lastPointer() { return pointer; }
 
+void pointerMovesWith(HWND top, int x, int y)
+{
+    const auto move = [&](POINT& at) { at = {at.x + x, at.y + y}; };
+    for (Raw& each : waiting)
+        if (each.input.top == top)
+            move(each.input.screen);
+    move(pointer);
+}
+
 HWND WindowFromPoint(POINT screen)
 {
     if (!isUiThread())

@@ -658,7 +658,10 @@ void settleFrame(Native& reported)
     // We don't see the press on the desktop's frame, which closes a list that has dropped from the window.
     if (const Window* active = ownWindow(w->queue->active); active && isPopUp(*active) && active->owner == w->id)
         activateWindow(w->id, WA_ACTIVE);
+    const RECT before = shownPlace(*w);
     place(*w, 0, now, SWP_NOZORDER | SWP_NOACTIVATE);
+    if (const Window* const moved = isWayland() ? ownWindow(native->top) : nullptr)
+        pointerMovesWith(moved->id, shownPlace(*moved).left - before.left, shownPlace(*moved).top - before.top);
 }
 
 }

@@ -73,6 +73,16 @@ bool isHeard(const QKeyEvent& pressed)
     return hears;
 }
 
+// On Wayland Qt counts from the monitor where the window was before, until the pointer comes anew.
+POINT onScreen(const Native& native, const QSinglePointEvent& mouse)
+{
+    const Window* const w = ownWindow(native.top);
+    if (!isWayland() || !w)
+        return pointOf(mouse.globalPosition().toPoint());
+    const QPoint within = mouse.position().toPoint();
+    return {shownPlace(*w).left + within.x(), shownPlace(*w).top + within.y()};
+}
+
 // Tiling desktops minimise nothing, and say nothing of it.
 void restoreUnderUser(const Native& native)
 {
@@ -131,7 +141,8 @@ void Native::showDirty()
     Region region = std::exchange(surface->dirty, Region()) & all;
     if (region.isEmpty())
         return;
-    if (std::exchange(isNew_, false))
+    // On another monitor Qt begins with an empty picture.
+    if (const double before = std::exchange(shownAt_, devicePixelRatio()); before != shownAt_)
         region = all;
     if (devicePixelRatio() != std::floor(devicePixelRatio()))
         region = inWholePixels(region) & all;
@@ -181,7 +192,7 @@ bool Native::event(QEvent* event)
     switch (event->type()) {
     case QEvent::Expose:
         // A new one is seen with what the program draws first, and not white before.
-        if (isExposed() && surface && !(isNew_ && surface->dirty.isEmpty())) {
+        if (isExposed() && surface && (shownAt_ || !surface->dirty.isEmpty())) {
             surface->dirty = QRect(0, 0, surface->width, surface->height);
             showDirty();
         }
@@ -237,7 +248,7 @@ bool Native::event(QEvent* event)
                    .key = heldIn(*mouse),
                    .unheard = unheard,
                    .characters = {},
-                   .screen = pointOf(mouse->globalPosition().toPoint()),
+                   .screen = onScreen(*this, *mouse),
                    .pressedAt = IsTestClock() ? 0 : uint32_t(mouse->timestamp())});
         return true;
     }
