@@ -6,4 +6,7 @@ namespace platform {
 
 constexpr int wheelNotch = 120, wheelLine = wheelNotch / 3;
 
+// Beside the MK_ in the low word of wParam: it moves what lies below to the side.
+constexpr uint32_t wheelSideways = 0x4000;
+
 }

@@ -10,8 +10,8 @@ namespace platform {
 void drawScrollBar(HDC dc, Window& w, int bar);
 // Follows the mouse from a press until its release.
 void trackScrollBar(Window& w, int bar, POINT screen);
-// Of the mouse wheel, over this window.
-void turnWheel(Window& w, int distance);
+// Of the mouse wheel, over this window: SB_VERT or SB_HORZ.
+void turnWheel(Window& w, int distance, int bar);
 // Of a bar of the styles, from the window's corner on.
 RECT scrollPlace(const Window& w, int bar);
 void registerScrollBar();

@@ -211,7 +211,7 @@ LRESULT DefWindowProc(HWND window, uint32_t message, WPARAM wParam, LPARAM lPara
         return w.icons[wParam == 1];
 
     case WM_MOUSEWHEEL:
-        turnWheel(w, int16_t(HIWORD(wParam)));
+        turnWheel(w, int16_t(HIWORD(wParam)), wParam & wheelSideways ? SB_HORZ : SB_VERT);
         return 0;
     case WM_SETCURSOR:
         return setCursor(w, int16_t(LOWORD(uintptr_t(lParam))), lParam);

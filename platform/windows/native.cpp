@@ -256,14 +256,19 @@ bool Native::event(QEvent* event)
         // A touch pad sends small pieces.
         const auto* wheel = static_cast<QWheelEvent*>(event);
         queueOfThread().menuKey = 0;  // Alt was for it
-        const int distance = std::exchange(wheelRest, 0) + wheel->angleDelta().y();
+        const QPoint turned = wheel->angleDelta();
+        // By a touch pad, a wheel that tilts, or with Shift.
+        const bool tilts = std::abs(turned.x()) > std::abs(turned.y());
+        const bool isSideways = tilts || wheel->modifiers() & Qt::ShiftModifier;
+        const int distance = std::exchange(wheelRest, 0) + (tilts ? turned.x() : turned.y());
         wheelRest = distance % wheelLine;
         if (distance / wheelLine && !wheel->buttons())
-            PostInput({.top = top,
-                       .message = WM_MOUSEWHEEL,
-                       .key = MAKELONG(heldIn(*wheel), uintptr_t(distance - wheelRest)),
-                       .characters = {},
-                       .screen = pointOf(wheel->globalPosition().toPoint())});
+            PostInput(
+                {.top = top,
+                 .message = WM_MOUSEWHEEL,
+                 .key = MAKELONG(heldIn(*wheel) | (isSideways ? wheelSideways : 0), uintptr_t(distance - wheelRest)),
+                 .characters = {},
+                 .screen = onScreen(*this, *wheel)});
         return true;
     }
     case QEvent::MouseButtonDblClick:

@@ -131,22 +131,25 @@ void drawScrollBar(HDC dc, Window& w, int bar)
     drawPart(dc, QStyle::CC_ScrollBar, std::move(option), place, wanted);
 }
 
-void turnWheel(Window& w, int distance)
+void turnWheel(Window& w, int distance, int bar)
 {
-    const auto scrolls = [](const Window& at, int bar) { return at.bars[bar].most > at.bars[bar].least; };
+    const bool down = bar == SB_VERT;
+    const uint32_t style = down ? WS_VSCROLL : WS_HSCROLL, message = down ? WM_VSCROLL : WM_HSCROLL;
+    const auto scrolls = [](const Window& at, int which) { return at.bars[which].most > at.bars[which].least; };
     const auto isBar = [&](const Window* child) {
-        return child->procedure == scrollBarProcedure && child->has(WS_VISIBLE | SBS_VERT) && scrolls(*child, SB_CTL);
+        return child->procedure == scrollBarProcedure && child->has(WS_VISIBLE) && child->has(SBS_VERT) == down
+            && scrolls(*child, SB_CTL);
     };
     for (Window* at = &w; at; at = at->parent) {
-        const auto bar = std::ranges::find_if(at->children, isBar);
-        const bool isBeside = bar != at->children.end();
-        if (!isBeside && !(at->has(WS_VSCROLL) && scrolls(*at, SB_VERT)))
+        const auto beside = std::ranges::find_if(at->children, isBar);
+        const bool isBeside = beside != at->children.end();
+        if (!isBeside && !(at->has(style) && scrolls(*at, bar)))
             continue;
         const HWND window = at->id;
-        const LPARAM from = isBeside ? (*bar)->id : 0;
+        const LPARAM from = isBeside ? (*beside)->id : 0;
         for (int lines = std::abs(distance) / wheelLine; lines > 0; lines--)
-            SendMessage(window, WM_VSCROLL, distance > 0 ? SB_LINEUP : SB_LINEDOWN, from);
-        SendMessage(window, WM_VSCROLL, SB_ENDSCROLL, from);
+            SendMessage(window, message, distance > 0 ? SB_LINEUP : SB_LINEDOWN, from);
+        SendMessage(window, message, SB_ENDSCROLL, from);
         return;
     }
 }

@@ -210,7 +210,8 @@ LRESULT ZarandClientWndProc(HWND window, uint32_t number, WPARAM wParam, LPARAM 
             return 1;
         break;
     case WM_MOUSEWHEEL:
-        if (scrollTextAt(pagePointOf(*viewer, pointIn(lParam)), -int16_t(HIWORD(wParam)) / wheelLine, *viewer))
+        if (!(wParam & wheelSideways)
+            && scrollTextAt(pagePointOf(*viewer, pointIn(lParam)), -int16_t(HIWORD(wParam)) / wheelLine, *viewer))
             return 0;
     }
     return message.byDefault();
