@@ -16,7 +16,7 @@
 
 #include "common/guards.h"
 
-#include <QGuiApplication>
+#include <QApplication>
 #include <QHeaderView>
 #include <QKeyEvent>
 #include <QLabel>
@@ -175,11 +175,14 @@ bool FileChooser::run(const std::function<bool(const QStringList& files)>& takes
         return false;
     takes_ = takes;
     const Replaced one(opened, this);
+    const HWND focus = GetFocus();
     const HWND disabled = owner_ && !EnableWindow(owner_, false) ? owner_ : 0;
     const AtExit leave([&] {
         // It takes the dialog's place.
-        if (disabled)
+        if (disabled) {
             EnableWindow(disabled, true);
+            SetFocus(focus);
+        }
         hide();
         noteAnswer();
         PostMessage(owner_, WM_NULL, 0, 0);  // a loop may look only after a message whether something has changed
@@ -190,11 +193,15 @@ bool FileChooser::run(const std::function<bool(const QStringList& files)>& takes
                   }));
     comeUp();
     windowHandle()->installEventFilter(this);
-    // Who clicks on a window that waits for the dialog goes on in that.
+    // Who clicks on a window that waits for the dialog goes on in that, or in the box that the dialog waits for.
     connect(qGuiApp, &QGuiApplication::focusWindowChanged, this, [this](QWindow* window) {
-        if (const Native* const native = nativeOf(window); native && !IsWindowEnabled(native->top) && !isBusy_) {
+        const Native* const native = nativeOf(window);
+        const HWND box = GetActiveWindow();
+        if (native && !IsWindowEnabled(native->top) && !isBusy_) {
             raise();
             activateWindow();
+        } else if (window == windowHandle() && isBusy_ && IsWindowEnabled(box) && NativeOf(box)) {
+            NativeOf(box)->requestActivate();
         }
     });
     while (!isTaken_ && !isLeft_) {
@@ -204,6 +211,9 @@ bool FileChooser::run(const std::function<bool(const QStringList& files)>& takes
         acts_.pop_front();
         {
             const Replaced busy(isBusy_, true);
+            // Names that it proposes would keep the mouse from a box.
+            if (QWidget* const proposed = QApplication::activePopupWidget())
+                proposed->close();
             act();
         }
         if (!isTaken_ && !isLeft_ && !isActiveWindow())
