@@ -3,6 +3,7 @@
 #include "runtime/printing/inner/printsheet.h"
 
 #include "platform/choose.h"
+#include "platform/desktoppath.h"
 #include "platform/text.h"
 #include "runtime/viewers/modaldialogs.h"
 
@@ -88,7 +89,9 @@ std::unique_ptr<PrinterDevice> OpenPrinterDC(PrinterDevice::Use use)
 
 std::string FormatPrinterName(const PrinterEntry& printer)
 {
-    return NamesFile(printer.port) ? printer.name + runtimeText(RuntimeText::OnPort) + printer.port : printer.name;
+    if (!NamesFile(printer.port))
+        return printer.name;
+    return printer.name + runtimeText(RuntimeText::OnPort) + DesktopPath(printer.port);
 }
 
 std::optional<Paper> currentPaper()

@@ -54,7 +54,7 @@ private:
 
 // The printer that the profile names. Null: there is none, and the user has been told.
 std::unique_ptr<PrinterDevice> OpenPrinterDC(PrinterDevice::Use use);
-// "Office", or "PDF on C:\lists\may.pdf". Other ports tell people nothing.
+// "Office", or "PDF on /home/anna/may.pdf". Other ports tell people nothing.
 std::string FormatPrinterName(const PrinterEntry& printer);
 
 // As the user has chosen them in Print Setup; nothing: the printer's defaults.
