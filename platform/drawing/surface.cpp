@@ -4,6 +4,7 @@
 
 #include "platform/inner/handle.h"
 #include "platform/inner/image.h"
+#include "platform/inner/pdf.h"
 #include "platform/inner/tree.h"
 #include "platform/screenscale.h"
 
@@ -244,7 +245,7 @@ void Context::drawn(const Region& area, const std::function<void(QPainter&)>& ca
     if (calls)
         calls(*surface->page);
     else if (const QRect box = area.boundingRect(); !box.isEmpty())
-        surface->page->drawImage(box.topLeft(), surface->image.copy(box));
+        drawOnSheet(*surface->page, box, surface->image.copy(box));
     surface->page->restore();
 }
 
