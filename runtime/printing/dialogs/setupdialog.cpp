@@ -72,7 +72,8 @@ void SetupDialog::command(int id, int notice)
         WriteProfileString("windows", "Device", line->printer.text().c_str());
         PrinterEntry::choose("");
     }
-    printerSettings = line ? line->settings : std::nullopt;
+    if (line && line->settings)
+        printerSettings = line->settings;
     EndDialog(window, 1);
 }
 
