@@ -35,14 +35,23 @@ struct PrintJobState {
     bool aborted = false, failed = false, amidSheets = false;
 } job;
 
+// A script that wants no boxes asks for the number: where it prints lists at night, nobody would close one.
+void tellFailure(ErrorCode code)
+{
+    if (scriptRuns() && !environment.suspend)
+        raiseError(SeverityNumber, code);
+    else
+        complain(TextNumber(code.number));
+}
+
 void ReportSpoolerError(int answer)
 {
     if (answer == SP_OUTOFMEMORY)
-        complain(ScriptError::NoMemory);
+        tellFailure(ScriptError::NoMemory);
     else if (answer == SP_OUTOFDISK)
-        complain(ScriptError::NoDiskForSpooling);
+        tellFailure(ScriptError::NoDiskForSpooling);
     else if (answer < 0 && answer != SP_USERABORT && answer != SP_APPABORT)
-        complain(Status::PrintingFailed);
+        tellFailure(Status::PrintingFailed);
 }
 
 std::unique_ptr<Printout> printoutOf(std::unique_ptr<PageSelection> selection, const Paper& paper)
@@ -183,7 +192,7 @@ Status PrintJobPages(const ClonedView& view, int mostPages)
         return Status::PrintingCancelled;
     job.failed = status != Status::Ok && status != Status::NotFound;
     if (job.failed && status != Status::Failed)
-        complain(Status::PrintingFailed);
+        tellFailure(Status::PrintingFailed);
     return status;
 }
 
