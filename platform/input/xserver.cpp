@@ -118,7 +118,9 @@ class KeysOfDesktop : public QAbstractNativeEventFilter {
     bool nativeEventFilter(const QByteArray&, void* message, qintptr*) override
     {
         const uint8_t type = *static_cast<const uint8_t*>(message) & 0x7F;
-        const bool hasKeyboard = std::exchange(isGiven_, type == XCB_FOCUS_IN);
+        // While none has the keyboard, the window below the pointer hears of it, too.
+        const bool isReal = static_cast<const xcb_focus_in_event_t*>(message)->detail != XCB_NOTIFY_DETAIL_POINTER;
+        const bool hasKeyboard = std::exchange(isGiven_, type == XCB_FOCUS_IN && isReal);
         if (type == XCB_FOCUS_OUT) {
             // Of Alt and a drag that moves the window, or of Alt and a key of the desktop's, the program hears only Alt.
             if (static_cast<const xcb_focus_out_event_t*>(message)->mode == XCB_NOTIFY_MODE_GRAB)
