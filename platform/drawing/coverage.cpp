@@ -1,5 +1,11 @@
-// Each side of a shape adds the area to its right to the rows that it passes. Where sides go round something, these areas
-// cancel each other behind it.
+// Each side of a shape adds the area to its right to the rows that it passes, or takes it away if it goes upwards: a part of
+// the pixel that it crosses, and of all behind that as much as it is high there. Where sides go round something, these areas
+// cancel each other behind it. So a row keeps only by how much the area changes from pixel to pixel, and one walk along the
+// few that a side has touched adds that up. A box from 1.5 to 4, one row high:
+//
+//     pixel        0     1     2     3     4     5
+//     change             1/2   1/2         -1
+//     covered      0     1/2   1     1     0     0
 
 #include "platform/inner/coverage.h"
 
@@ -80,10 +86,11 @@ private:
         const int64_t first = from >> fineBits;
         if (first == to >> fineBits && first >= 0 && first < width_)  // most are steep
             return put(row, size_t(first), height * side.turn, int(from + to - 2 * first * fine));
+        // How much of the piece lies to the left.
         const auto heightUpTo = [&](int64_t x) {
             return x >= to ? height : x <= from ? 0 : int(double(x - from) * side.steepness);
         };
-        int done = heightUpTo(0);
+        int done = heightUpTo(0);  // beside the area: it counts from the first pixel on
         if (done)
             put(row, 0, done * side.turn, 0);
         const int64_t last = std::min<int64_t>(std::max(from, to - 1) >> fineBits, width_ - 1);
