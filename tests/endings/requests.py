@@ -555,7 +555,7 @@ def close_what_always_shows_the_next():
         wait_until("its windows", lambda: len(subprocess.run(shown, capture_output=True).stdout.split()) > 5)
 
         def has_ended():
-            close("^Vellumia - ")
+            subprocess.run(["wmctrl", "-c", "Vellumia - "])  # windows come and go while it looks
             time.sleep(1)
             return reader.poll() is not None
         try:
