@@ -35,23 +35,14 @@ struct PrintJobState {
     bool aborted = false, failed = false, amidSheets = false;
 } job;
 
-// A script that wants no boxes asks for the number: where it prints lists at night, nobody would close one.
-void tellFailure(ErrorCode code)
-{
-    if (scriptRuns() && !environment.suspend)
-        raiseError(SeverityNumber, code);
-    else
-        complain(TextNumber(code.number));
-}
-
 void ReportSpoolerError(int answer)
 {
     if (answer == SP_OUTOFMEMORY)
-        tellFailure(ScriptError::NoMemory);
+        tellPrintFailure(ScriptError::NoMemory);
     else if (answer == SP_OUTOFDISK)
-        tellFailure(ScriptError::NoDiskForSpooling);
+        tellPrintFailure(ScriptError::NoDiskForSpooling);
     else if (answer < 0 && answer != SP_USERABORT && answer != SP_APPABORT)
-        tellFailure(Status::PrintingFailed);
+        tellPrintFailure(Status::PrintingFailed);
 }
 
 std::unique_ptr<Printout> printoutOf(std::unique_ptr<PageSelection> selection, const Paper& paper)
@@ -192,7 +183,7 @@ Status PrintJobPages(const ClonedView& view, int mostPages)
         return Status::PrintingCancelled;
     job.failed = status != Status::Ok && status != Status::NotFound;
     if (job.failed && status != Status::Failed)
-        tellFailure(Status::PrintingFailed);
+        tellPrintFailure(Status::PrintingFailed);
     return status;
 }
 
@@ -215,6 +206,14 @@ void PrintJobEnd()
     DestroyWindow(ending.abortDialog);
     letUserTypeIn(ending.focus);
     ReportSpoolerError(ended);
+}
+
+void tellPrintFailure(ErrorCode code)
+{
+    if (scriptRuns() && !environment.suspend)
+        raiseError(SeverityNumber, code);
+    else
+        complain(TextNumber(code.number));
 }
 
 bool jobIsActive() { return job.printer != nullptr; }

@@ -1,6 +1,6 @@
 // Which pages are printed: a range, perhaps of one background, perhaps where a condition holds.
 
-#include "runtime/printing/inner/printsheet.h"
+#include "runtime/printing/inner/printjob.h"
 
 #include "base/value/convert.h"
 #include "common/guards.h"
@@ -9,7 +9,6 @@
 #include "runtime/shared/environment.h"
 #include "runtime/shared/needs.h"
 #include "runtime/shared/viewer.h"
-#include "runtime/viewers/modaldialogs.h"
 
 #include <algorithm>
 
@@ -102,10 +101,14 @@ Result<bool> PageSelection::PageMatchesCondition(VALUE page) const
         ResetScriptError();
     if (std::ranges::count(meaningNoMatch, ScriptError{outcome.error}))
         return false;
-    const Replaced<uint8_t> quietly(environment.quiet, 1);
-    if (CDatum holds; !outcome.error && VALUEasC(&environment, TypeCode::Logical, &holds, outcome.value))
+    CDatum holds;
+    const bool isLogical = [&] {
+        const Replaced<uint8_t> quietly(environment.quiet, 1);
+        return !outcome.error && VALUEasC(&environment, TypeCode::Logical, &holds, outcome.value);
+    }();
+    if (isLogical)
         return holds.number != 0;
-    RuntimeMessageBox(Status::BadWhereClause, MB_ICONEXCLAMATION);
+    tellPrintFailure(Status::BadWhereClause);
     return Status::Failed;
 }
 

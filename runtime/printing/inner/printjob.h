@@ -18,6 +18,9 @@ Status ejectSheet();
 // The document is kept unless it was cancelled or a sheet has failed.
 void PrintJobEnd();
 
+// In a box. A script that wants none asks for the number: where it prints lists at night, nobody would close one.
+void tellPrintFailure(ErrorCode code);
+
 bool jobIsActive();
 // Between two cells or rows. On the printer's sheet it reads the program's messages, so scripts may run.
 bool userCancels(const Sheet& sheet);
