@@ -362,8 +362,10 @@ def press(key):
 
 
 def close(title):
+    """As long as it is there: others open and go meanwhile."""
     search = ["xdotool", "search", "--onlyvisible", "--name", title]
-    subprocess.run(["wmctrl", "-i", "-c", subprocess.check_output(search, text=True).split()[0]], check=True)
+    for window in subprocess.run(search, capture_output=True, text=True).stdout.split()[:1]:
+        subprocess.run(["wmctrl", "-i", "-c", window])
 
 
 def click(x=300, y=400):
