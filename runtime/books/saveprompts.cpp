@@ -115,6 +115,16 @@ bool isWorkLost(VALUE book)
         && wish != SaveOnClose::No && (wish != SaveOnClose::System || state.changesDb);
 }
 
+// He has chosen to read it beside others, who alone keep it from being saved here. What scripts note by themselves is
+// none of his work.
+bool isOnlyReadAlong(VALUE book)
+{
+    const BookEntry* const entry = bookEntryOf(book);
+    return entry && !entry->hasWorkOfUser && !entry->isRemote && !entry->isSystemBook
+        && stateToSave(entry->file).valueOr(0) & OBJ_READ_ONLY
+        && !(GetFileAttributes(entry->path) & FILE_ATTRIBUTE_READONLY);
+}
+
 SaveAnswer giveUpWork(VALUE book)
 {
     const SaveAnswer answer = askUser(bookPathOf(book), RuntimeText::SecureNotSaved, true);
@@ -189,7 +199,7 @@ std::optional<SaveAnswer> standingAnswer(VALUE book)
     const SaveOnClose wish{uint8_t(quietlyGet(book, Property::SaveOnClose).value_or(0))};
     // A guest's script could write into any book otherwise: it shows it, changes it and has it say "yes".
     if (wish == SaveOnClose::Yes && (!environment.isGuests || mayKeepScores(book)))
-        return SaveAnswer::Save;
+        return isOnlyReadAlong(book) ? SaveAnswer::Discard : SaveAnswer::Save;
     // As a system book of his. A new one has no file yet.
     const bool isUsers = environment.isGuests && !CdbIsBookRemote(book) && !bookPathOf(book).empty();
     const bool isDiscarded = environment.secureMode || isUsers || wish == SaveOnClose::No

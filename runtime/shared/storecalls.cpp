@@ -66,11 +66,12 @@ VALUE createBookRefBesideOthers(STATUS* status, CDBID instance, const char* path
     const VALUE book = createBookRefMakingRoom(status, instance, path);
     if (*status != Status::OpenFailed || !path || scriptRuns())
         return book;
-    const Replaced onlyRead(
-        bookTrust.mayBeSaved, +[](const std::string&) { return false; });
     if (IsInUse(path)) {
-        if (ScriptMessageBox(RuntimeText::ReadAlong, MB_YESNO | MB_ICONQUESTION, InScript::Hide) == IDYES)
+        if (ScriptMessageBox(RuntimeText::ReadAlong, MB_YESNO | MB_ICONQUESTION, InScript::Hide) == IDYES) {
+            const Replaced onlyRead(
+                bookTrust.mayBeSaved, +[](const std::string&) { return false; });
             return createBookRefMakingRoom(status, instance, path);
+        }
     } else if (isOthersAlone(path)) {
         ScriptMessageBox(RuntimeText::NoRightToRead, MB_ICONEXCLAMATION, InScript::Hide, {DesktopPath(path)});
     } else {
