@@ -1,5 +1,5 @@
-// The book that a reader opens when none is named, and the last one. The setting of the first is read in any code page: until a book is open, that of
-// the desktop's language counts.
+// The book that a reader opens when none is named, and the last one. The setting of the first is read in any code page:
+// until a book is open, that of the desktop's language counts.
 #pragma once
 
 #include "common/types.h"
