@@ -105,14 +105,15 @@ VIEWER* viewerWithScores(VALUE book)
     return nullptr;
 }
 
-// In secure mode what he has written goes with the book, unless that keeps its scores. He hears so once, while he can
-// still copy it. A book that never asks has nothing of his.
+// In secure mode what he has written goes with the book, unless that keeps its scores, as none does in the main window.
+// He hears so once, while he can still copy it. A book that never asks has nothing of his.
 bool isWorkLost(VALUE book)
 {
     const BookEntry* const entry = bookEntryOf(book);
     const SaveOnClose wish{uint8_t(quietlyGet(book, Property::SaveOnClose).value_or(0))};
-    return environment.secureMode && entry && entry->hasWorkOfUser && standingAnswer(book) != SaveAnswer::Save
-        && wish != SaveOnClose::No && (wish != SaveOnClose::System || state.changesDb);
+    const bool isKept = standingAnswer(book) == SaveAnswer::Save && book != mainViewer().bookRef;
+    return environment.secureMode && entry && entry->hasWorkOfUser && !isKept && wish != SaveOnClose::No
+        && (wish != SaveOnClose::System || state.changesDb);
 }
 
 // He has chosen to read it beside others, who alone keep it from being saved here. What scripts note by themselves is
