@@ -6,6 +6,7 @@
 #include "platform/inner/class.h"
 #include "platform/inner/dialog.h"
 #include "platform/inner/draw.h"
+#include "platform/inner/filechooser.h"
 #include "platform/inner/filenames.h"
 #include "platform/inner/image.h"
 #include "platform/inner/wide.h"
@@ -560,12 +561,14 @@ void titleChanged(Window& w)
 
 namespace {
 
-// A disabled window can't be closed while a dialog waits. When all are disabled, nothing else could end the program.
+// A disabled window can't be closed while a dialog waits; that for files is Qt's. When all are disabled, nothing else
+// could end the program.
 bool mayBeClosed(const Window& w)
 {
-    return !w.has(WS_DISABLED) || std::ranges::none_of(topWindows(), [&](const Window* other) {
+    const auto isEnabled = [&](const Window* other) {
         return other->queue == w.queue && other->has(WS_VISIBLE) && !other->has(WS_DISABLED);
-    });
+    };
+    return !w.has(WS_DISABLED) || (!openChooser() && std::ranges::none_of(topWindows(), isEnabled));
 }
 
 // What the user did to the frame that the desktop gave the window.
