@@ -419,6 +419,10 @@ void wait(const Step& step)
 {
     constexpr int slice = 10, mostSlices = 6000;
     const int milliseconds = numbersOf<1>(step.rest)[0];
+    // A dialog that nobody has asked for hears the user after a rest, which goes by the machine's clock.
+    constexpr int longestRest = 1000;
+    if (onDesktop() && openDialog())
+        std::this_thread::sleep_for(std::chrono::milliseconds(std::min(milliseconds, longestRest)));
     const int64_t length = std::max(slice, milliseconds / mostSlices);
     const auto pass = [length, start = GetTickCount(), milliseconds](const auto& again) -> void {
         const int64_t left = milliseconds - int64_t{GetTickCount() - start};
