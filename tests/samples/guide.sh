@@ -76,6 +76,8 @@ incremnt x by 1/at 'x': Syntax error. Is 'incremnt' misspelt? There is 'incremen
 move self 100,100/at '100': Syntax error. It is written 'move [object] to place'
 greet "Ada"/at '"Ada"': Syntax error. 'greet' is no command. A handler is called by 'send greet'
 x = (5 + 3/at the end of the line: Syntax error. A bracket isn't closed.
+set score = 5/at '=': Syntax error. It is written 'set name to value'.
+x = item 2 "a,b"/at '"a,b"': Syntax error. A part of a text is 'item 2 of t'
 END
 refused 'text of "hint" = 5' $'1: error 8151 (Not an object: hint.)\n    Usually a name alone is none: write \'text of field "hint"\'.'
 refused 'script of this page =\n| request "Hello"' "2: at 'request': Syntax error. A script is made of handlers"
@@ -94,6 +96,13 @@ refused 'system lives\nscript of this page =\n| to handle a\n|   decrement lives
 refused 'get ask("Name?")\nrequest 1' "1: warning: 'ask' is no function, and answers null. Here it is 'ask \"Name?\"'"
 refused 'color of this page = red\nrequest 1' "1: warning: 'color' is no property of the system. Here it is 'fillColor'"
 refused 'x = 7\nif x > 5 && x < 9\nend' "2: warning: '&&' joins texts."
+refused 'to handle tick\nend\nto handle a\n  tick\nend' "4: at the end of the line: Syntax error. A handler is called by 'send tick'."
+refused 'to handle a\n  beep lives + lives\nend\nsend a' $'4: Not a number: lives.\n    2 - a in Page 1, bad.txt:2\n    \'lives\' has no value there'
+refused 'draw field from 0,0 to 900,900\nname of selection = "hint"\nto handle a\n  hint = 5\nend\nrequest 1' \
+    "4: warning: 'hint' is a variable of this handler, which doesn't read it. Is 'text of field \"hint\"' meant?"
+refused 'to handle a\n  name = it\nend\nrequest 1' "2: warning: this gives the script's own object another name."
+refused 'to handle keyDown k\n  if k = "a"\n  end\nend\nrequest 1' "2: warning: a key is a number"
+refused 'draw button from 10,10 to 100,40\nrequest 1' "1: warning: this is hardly to be seen"
 refused 'script of this page =\n| to handle button click\n| end\nrequest 1' "2: warning: this message is written as one word: 'buttonClick'."
 refused 'script of this page =\n| to handle onClick\n| end\nrequest 1' "2: warning: 'onClick' is no message of the system. Here it is 'to handle buttonClick'"
 refused 'draw button from 0,0 to 900,900\nscript of selection =\n| to handle enterPage\n| end\nrequest 1' "3: warning: only pages hear of 'enterPage'."

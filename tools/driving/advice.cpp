@@ -9,6 +9,7 @@
 #include "tools/driving/reference.h"
 #include "tools/driving/scriptwords.h"
 
+#include <optional>
 #include <regex>
 
 namespace driving {
@@ -21,17 +22,38 @@ struct Habit {
 
 // "»" is where the compiler gave up.
 constexpr Habit habits[] = {
+    {"^(ask|request) \\w+( \\w+)+ ?»\\w|^(ask|request) [\\w ]+»\\?|»://", "Texts stand in \"quotation marks\"."},
     {"^else »if", "Below 'else' another 'if' has a line and an 'end' of its own. Or take 'conditions'."},
-    {"\\bthen »", "What follows 'then' stands on lines of its own, up to an 'end'."},
+    {"\\b(then|else) »", "What follows 'then' and 'else' stands on lines of its own, up to an 'end'."},
+    {"^then»", "'then' stands behind its condition, on the same line."},
+    {"\\b(items?|words?|chars?|characters?|textlines?)( |\\()?\\d* "
+     "?»[\\w,\"]|»(items?|words?|chars?|textlines?|first|last) of\\b",
+     "A part of a text is 'item 2 of t' or 'last char of t', and 'itemCount(t)' counts them."},
     {"^to (handle|get|set) .*»\\(", "Parameters have no brackets: 'to get area width, height'."},
     {"^(local|system) .*»=", "The value is given on a line of its own: 'x = 5'."},
     {"^(local|system) .*\\w »\\w", "The type stands once, in front: 'local long a, b'."},
     {"\\b(next|previous|prev)»$", "This is a word of the language. A variable needs another name."},
     {"^»end\\b|^end»$", "This 'end' ends nothing."},
     {"^end .*»", "'end' stands alone, or with its handler's name or the first word of its block."},
-    {"^exit »", "A loop is left by 'break step', 'break while' or 'break do'."},
+    {"^exit »", "A handler is left by 'break', a loop by 'break step', 'break while' or 'break do'."},
+    {"^go to »(next|previous|first|last)$", "It is 'go to next page'."},
+    {"^if [^»]* »(?!not|is\\b)\\w+( of [^=]*)? *=",
+     "What follows the condition stands on lines of its own, up to an 'end'."},
     {"^select »?case", "It is 'conditions', with a 'when' for each."},
     {"^(add|make|create|new|insert) (an? )?»?(new )?page", "It is 'send newPage'."},
+    {"= *to »(handle|get|set)\\b",
+     "A script stands below its '=', and each of its lines begins with a bar: '| to handle ...'."},
+    {"^from »", "Functions are there without 'import'."},
+    {"^print \"", "It is 'request \"Hello\" & x'."},
+    {"^show \".*»in\\b", "It is 'text of field \"a\" = \"Hello\"'."},
+    {"^when .*(click|press)", "It is 'to handle buttonClick'."},
+    {"^go to \\d+»,", "An object is moved by 'move self to 600,300'."},
+    {"^remove »\"", "A part of a text goes by 'clear item 2 of t'."},
+    {"^sort »", "Pages are sorted by 'sort by text ...', a list by 'sortList(t)'."},
+    {"^copy »", "An object is copied by 'get copyObject(button \"a\", this page)'."},
+    {"^(hide|show|move|clear) all\\b", "All that a page has are 'objects of this page'."},
+    {"»for [\\d.]+ *s", "It is 'pause 2 seconds', on a line of its own."},
+    {"\\bis (not )?(an? )?»number", "It is 'isType(real, x)'."},
     {"^add »", "It is 'increment n by 2', and for texts 'put \"a\" after t'."},
     {"^(enable|disable) »", "It is 'enabled of button \"a\" = false'."},
     {"^(text|name|caption|script|size|position|bounds|visible|enabled|checked|font\\w+|\\w+color|rgb\\w+) "
@@ -49,6 +71,7 @@ constexpr Habit habits[] = {
     {"^»([\\d\"].*)?=", "What gets the value stands in front: 'x = 5 + 3'."},
     {"= *(ask|request) »", "It stands on a line of its own. The answer is in 'it' then."},
     {"\"»[\"\\w]", "A quotation mark inside a text is written twice. Texts are joined by '&'."},
+    {"\\d »\\d", "A number has no blanks."},
     {"\\b(and|or) »[<>=]", "Each side is whole: 'n > 1 and n < 5'."},
     {"\\d »(x|times) ", "It is '2 * 3'."},
     {"'s »", "It is 'caption of button \"a\"'."},
@@ -64,7 +87,7 @@ constexpr Habit habits[] = {
     {"»:", "No colon stands here."},
     {"»#[0-9a-f]{6}", "Colours are three numbers up to 255: 'rgbFill of self = 255,0,0'."},
     {"^(if|while|until|when) »\\[", "A condition has round brackets, or none."},
-    {"»\\[", "A list is a text: '\"1,2,3\"'."},
+    {"»\\[|= *»\\{", "A list is a text: '\"1,2,3\"'."},
 };
 
 // Only where no word is known from elsewhere.
@@ -80,9 +103,10 @@ constexpr Habit vagueHabits[] = {
     {"\\$»|»\\$", "Names have no '$'."},
 };
 
+constexpr size_t longest = 400;  // of lines: patterns need stack for each character
+
 std::string adviceOf(std::span<const Habit> some, const std::string& line)
 {
-    constexpr size_t longest = 400;  // patterns need stack for each character
     for (const Habit& habit : some)
         if (line.size() < longest && std::regex_search(line, std::regex(habit.form, std::regex::icase)))
             return habit.advice;
@@ -114,16 +138,19 @@ std::string adviceForPoint(const std::vector<Word>& before, const std::vector<Wo
     return "The property comes first: 'text of field \"a\"'.";
 }
 
+// Names of one letter are variables.
+std::string nameHere(const Word& word) { return word.text.size() > 1 ? calledHere(word.name, word.isCall) : ""; }
+
 // From the place back to the beginning.
 std::string adviceForWords(const std::vector<Word>& suspects)
 {
     for (const Word& word : suspects)
-        if (const std::string here = calledHere(word.name, word.isCall); !here.empty())
+        if (const std::string here = nameHere(word); !here.empty())
             return here;
-    constexpr size_t shortest = 4;  // commands behind the first word are alike by chance
+    constexpr size_t shortest = 4;  // words behind the first one are alike by chance
     for (const Word& word : suspects)
-        if (const std::string command = commandLike(word.name);
-            !command.empty() && (command.size() >= shortest || &word == &suspects.back()))
+        if (const std::string command = commandLike(word.name); !command.empty()
+            && (&word == &suspects.back() || (word.name.size() >= shortest && formsOfCommand(command).empty())))
             return "Is '" + word.text + "' misspelt? There is '" + command + "'.";
     return "";
 }
@@ -140,38 +167,56 @@ int openBrackets(const std::string& line)
     return open;
 }
 
+// The word that is first, or right before the place, is a handler of the author's own.
+std::string adviceForHandler(const std::vector<Word>& words, const OwnNames& own)
+{
+    if (words.empty() || placeOfHandlerName(words))
+        return "";
+    const auto last = own.find(words.back().name), first = own.find(words.front().name);
+    if (last != own.end() && last->second == "get" && words.back().isCode && words.back().behind == ';')
+        return "What a function takes stands in brackets: '" + words.back().text + "(...)'.";
+    if (first != own.end() && first->second == "handle" && words.front().behind != '=')
+        return "A handler is called by 'send " + words.front().text + "'.";
+    return "";
+}
+
 // Nothing is known of the words: the forms of the command tell, or what it is instead of one.
 std::string adviceForStatement(const Word& first, bool isNext)
 {
-    if (const std::string forms = formsOfCommand(first.name); !forms.empty())
+    const std::string forms = formsOfCommand(first.name);
+    if (!forms.empty() && !first.isCall)
         return written(forms);
-    if (!isNext)
+    if ((!isNext && !first.isCall) || first.behind == '=')
         return "What stands before it is complete. Between two values stands a sign, like '+' or '&'.";
-    if (isOfTheLanguage(first.name) && !isMessage(first.name))
-        return "";
+    if (isOfTheLanguage(first.name) && !isMessage(first.name) && !first.isCall)
+        return "'" + first.text + "' is no command. What has a value gets it by '=': 'x = 5'.";
     return "'" + first.text + "' is no command. A handler is called by 'send " + first.text + "', a function by 'get "
         + first.text + "(...)'.";
 }
 
 }
 
-std::string adviceFor(const std::string& before, const std::string& behind)
+std::string adviceFor(const std::string& before, const std::string& behind, const OwnNames& own)
 {
     const std::string marked = before.substr(std::min(before.find_first_not_of(" \t"), before.size())) + "»" + behind;
     const std::vector<Word> words = wordsIn(before), after = wordsIn(behind);
     const bool isAtWord = !after.empty() && behind.starts_with(after[0].text);
     const bool isBehindWord = !words.empty() && words.back().isCode && words.back().behind == ';';
+    if (words.empty() && isAtWord && after[0].behind == '=')
+        return "";  // a name that can be none
     if (behind.starts_with('.'))
         return adviceForPoint(words, after);
+    if (const std::string advice = adviceForHandler(words, own); !advice.empty())
+        return advice;
+    if (const std::string forms = isBehindWord ? formsOfFunction(words.back().name)
+            : isAtWord                         ? formsOfFunction(after[0].name)
+                                               : "";
+        !forms.empty())
+        return written(forms);
     if (const std::string advice = adviceOf(habits, marked); !advice.empty())
         return advice;
     if (const std::string here = calledHere(AsciiLower(signsAround(before, behind))); !here.empty())
         return here;
-    if (const std::string forms = isAtWord && after[0].isCall ? formsOfFunction(after[0].name)
-            : isBehindWord                                    ? formsOfFunction(words.back().name)
-                                                              : "";
-        !forms.empty())
-        return written(forms);
     if (const std::string joined = isBehindWord && isAtWord ? wordOfLanguage(words.back().name + after[0].name) : "";
         joined != AsciiLower(joined))
         return "It is one word: '" + joined + "'.";
@@ -183,29 +228,56 @@ std::string adviceFor(const std::string& before, const std::string& behind)
     std::erase_if(suspects, [](const Word& word) { return !word.isCode; });
     if (suspects.size() > 4)
         suspects.erase(suspects.begin() + 3, suspects.end() - 1);
+    const std::optional<Word> first = suspects.empty() ? std::nullopt : std::optional(suspects.back());
+    std::erase_if(suspects, [&](const Word& word) { return own.contains(word.name) && own.at(word.name) == "="; });
     // A command of another language tells more than what it is given.
     if (!suspects.empty() && suspects.back().behind != '=' && !isOfTheLanguage(suspects.back().name))
-        if (const std::string here = calledHere(suspects.back().name, suspects.back().isCall); !here.empty())
+        if (const std::string here = nameHere(suspects.back()); !here.empty())
             return here;
     for (const std::string& advice : {adviceForWords(suspects), adviceOf(vagueHabits, marked)})
         if (!advice.empty())
             return advice;
     if (const int open = openBrackets(before + behind); open != 0)
         return open > 0 ? "A bracket isn't closed." : "A closing bracket has no other.";
-    return suspects.empty() ? "" : adviceForStatement(suspects.back(), words.size() < 2);
+    // Shorter ones, like "to", stand inside others.
+    const auto isCommand = [](const Word& word) { return word.name.size() > 2 && !formsOfCommand(word.name).empty(); };
+    if ((words.size() > 1 && words.back().isCode && isCommand(words.back()))
+        || (!words.empty() && (isAtWord || behind.starts_with(',')) && !after.empty() && isCommand(after[0])))
+        return "Each statement has a line of its own.";
+    return first ? adviceForStatement(*first, words.size() < 2) : "";
+}
+
+std::string adviceForName(const std::string& error, const std::string& line)
+{
+    for (const Word& word : wordsIn(line))
+        if (word.isCode && !word.isCall && !isOfTheLanguage(word.name)
+            && (error.find(' ' + word.text + '.') != error.npos || error.find('"' + word.text + '"') != error.npos))
+            return "'" + word.text
+                + "' has no value there: a text needs its quotation marks, and a variable that another"
+                + " handler has set 'system " + word.text + "' in both.";
+    return "";
 }
 
 std::string trapIn(const std::string& code)
 {
     constexpr Habit traps[] = {
         {"\\b(if|while|until|when)\\b[^;]*[<>=][^;]*&&[^;]*[<>=]", "'&&' joins texts. Here it is 'and'."},
+        {"[<>]=? *\\w+ *[<>]", "each side is whole: 'n > 1 and n < 5'."},
+        {"\\b(if|while|until|when|and|or|not) *\\(? *(field|recordField|comboBox) *\"\" *(=|<|>|is|contains) *(\"|\\d)",
+         "what stands in a field is 'text of field \"a\"'."},
+        {"\\b(text|caption) of [^=;]*=([^;]*&)? *(field|recordField|comboBox) *\"\" *(&|;|$)",
+         "what stands in a field is 'text of field \"a\"'."},
+        {"(^|;) *name *= *it *(;|$)",
+         "this gives the script's own object another name. A variable is called otherwise: 'who = it'."},
+        {"[=&(,] *f\"", "texts are joined by '&': '\"Hello \" & who'."},
         {"\\bround\\([^()]*, *[1-9]\\)", "this rounds to tens or hundreds. Two decimals are 'round(x, -2)'."},
         {"(^|;) *pause ?\\([0-9.]+\\)", "these are hundredths of a second. Is it 'pause 2 seconds'?"},
         {"\\b(fill|stroke)color\\b[^=;]*= *(255, *0, *0\\b|\\d+ *, *(\\d+ *, *)?(10[1-9]|1[1-9]\\d|2\\d\\d)\\b)",
          "red, green and blue go into 'rgbFill' and 'rgbStroke'."},
     };
-    static const std::regex mayBeOne("&&|round|pause|color", std::regex::icase);
-    return std::regex_search(code, mayBeOne) ? adviceOf(traps, code) : "";
+    static const std::regex mayBeOne("&&|= *it\\b|round|pause|color|f\"|[<>].*[<>]|(field|comboBox) *\"\"",
+                                     std::regex::icase);
+    return code.size() < longest && std::regex_search(code, mayBeOne) ? adviceOf(traps, code) : "";
 }
 
 }

@@ -1,12 +1,18 @@
 // What to write instead of a line that doesn't compile, or that does something else than it seems to. "": who knows.
 #pragma once
 
+#include <map>
 #include <string>
 
 namespace driving {
 
+// What the texts call so, by names in small letters: "get" if one has "to get total", "=" if it is a variable.
+using OwnNames = std::map<std::string, std::string>;
+
 // The line in UTF-8, up to where the compiler gave up and from there on.
-std::string adviceFor(const std::string& before, const std::string& behind);
+std::string adviceFor(const std::string& before, const std::string& behind, const OwnNames& own);
+// The line met that error when it ran, because a name in it stands for nothing.
+std::string adviceForName(const std::string& error, const std::string& line);
 // Of a line without comments and what is quoted.
 std::string trapIn(const std::string& code);
 

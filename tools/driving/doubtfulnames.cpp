@@ -151,14 +151,15 @@ void noteUse(Uses& uses, size_t line, const std::vector<Word>& words, size_t at)
 {
     constexpr std::string_view signs = "=(,&+-*/<>",
                                setting = " set into step by of onto after before fill increment decrement ",
-                               naming = " send forward end my alias notifybefore notifyafter ";
+                               deciding = " get return if while until when not and or ",
+                               naming = " send forward end my alias format as notifybefore notifyafter ";
     const Word& word = words[at];
     const std::string before = at > 0 ? ' ' + words[at - 1].name + ' ' : "";
     const bool isNamed = at > 0 && !word.beginsStatement()
         && (naming.find(before) != naming.npos
-            || SymLookupNumber(SYM_CLASSES, words[at - 1].name.c_str()) != SYM_MISSING);
+            || (words[at - 1].isCode && SymLookupNumber(SYM_CLASSES, words[at - 1].name.c_str()) != SYM_MISSING));
     const bool isSet = (word.beginsStatement() && word.behind != '(') || setting.find(before) != setting.npos;
-    if (word.isCall && (signs.find(word.before) != signs.npos || before == " get " || before == " return "))
+    if (word.isCall && (signs.find(word.before) != signs.npos || deciding.find(before) != deciding.npos))
         uses.values.add(line);
     else if (at + 1 < words.size() && words[at + 1].name == "of" && word.behind == 'o')
         (isSet ? uses.propertiesSet : uses.propertiesRead).add(line);
@@ -173,6 +174,17 @@ bool isProperty(const std::string& name)
     return std::ranges::any_of(pcode::propertyRows, [&](const auto& row) {
         return row.access != pcode::Access::None && AsciiLower(row.name.data()) == name;
     });
+}
+
+// "textAlignment" for "alignment".
+std::string propertyWith(const std::string& name)
+{
+    constexpr size_t shortest = 4;
+    for (const auto& row : pcode::propertyRows)
+        if (const std::string property = AsciiLower(row.name.data()); row.access != pcode::Access::None
+            && name.size() >= shortest && (property.starts_with(name) || property.ends_with(name)))
+            return row.name.data();
+    return "";
 }
 
 // A name that can mean nothing where it stands, though the language knows the word, or another one does.
@@ -190,15 +202,20 @@ std::optional<DoubtfulName> wrongUse(const std::string& name, const Uses& uses, 
     if (const std::string forms = formsOfFunction(name);
         uses.variables.count && !forms.empty() && formsOfCommand(name).empty() && symbolIn(SYM_VALUES, name).empty())
         return tell(uses.variables, "is a function: write " + forms + '.');
+    if ((name == "date" || name == "time") && uses.variables.count)
+        return tell(uses.variables, "has no value. " + calledHere(name, true));
     const std::string here = calledHere(name, uses.calls > 0), command = formsOfCommand(name);
     if (uses.values.count && formsOfFunction(name).empty() && !(here + command).empty())
         return tell(uses.values,
                     "is no function, and answers null. " + (here.empty() ? "It is written " + command + '.' : here));
-    if (here.empty())
-        return std::nullopt;
+    const Places& properties = uses.propertiesSet.count ? uses.propertiesSet : uses.propertiesRead;
+    if (here.empty()) {
+        const std::string other = properties.count == uses.all && !isKnown ? propertyWith(name) : "";
+        return other.empty() ? std::nullopt
+                             : std::optional(tell(properties, "is no property of the system. Is it '" + other + "'?"));
+    }
     if (!uses.isCalled() && here.starts_with("Here it is 'to handle") && systemMessage(name).empty())
         return DoubtfulName{*uses.line, '\'' + uses.word + "' is no message of the system. " + here};
-    const Places& properties = uses.propertiesSet.count ? uses.propertiesSet : uses.propertiesRead;
     if (!isProperty(name) && !uses.propertiesSet.count != !uses.propertiesRead.count)
         return tell(properties, "is no property of the system. " + here);
     if (!isKnown && uses.variables.count == uses.all)
@@ -266,7 +283,8 @@ std::vector<DoubtfulName> doubtfulNames(const std::vector<ScriptLine>& lines)
             isOfHead &= at == 0 || !word.beginsStatement();
             if (word.beginsStatement())
                 isDeclaration = word.name == "local" || word.name == "system";
-            if (word.text.size() == 1)
+            const bool isPlace = word.name == "x" || word.name == "y";  // "x of button ..."
+            if (word.text.size() == 1 && !(isPlace && word.behind == 'o'))
                 continue;
             const bool isHandler = handler > 0 && at == handler;
             Uses& uses = names[word.name];
@@ -276,9 +294,10 @@ std::vector<DoubtfulName> doubtfulNames(const std::vector<ScriptLine>& lines)
             uses.sends += at > 0 && (words[at - 1].name == "send" || words[at - 1].name == "alias");
             if (uses.word.empty())
                 uses.word = word.text;
-            const bool isCounter = at > 0 && words[at - 1].name == "step";  // nobody needs to read it
-            if (!uses.line && lines[n].isScript && word.isCode && (!isOfHead || isHandler) && !isOfLibrary
-                && !isCounter)
+            // Nobody needs to read a counter, or what a function answers that does something.
+            const bool isUnread = (at > 0 && words[at - 1].name == "step")
+                || (word.behind == '=' && at + 1 < words.size() && words[at + 1].isCall && words[at + 1].before == '=');
+            if (!uses.line && lines[n].isScript && word.isCode && (!isOfHead || isHandler) && !isOfLibrary && !isUnread)
                 uses.line = n;
             if (isHandler)
                 uses.isFunction |= words[1].name == "get";
@@ -305,6 +324,7 @@ std::vector<DoubtfulName> doubtfulNames(const std::vector<ScriptLine>& lines)
         if (mayBeElsewhere && other.empty())
             continue;
         const std::string reason = isUnknownFunction ? "' is a function that no script here has, and answers null."
+            : other.empty() && uses.isVariable       ? "' stands nowhere else. Nobody reads its value. Is it misspelt?"
             : other.empty()                          ? "' stands nowhere else. Is it misspelt?"
                                                      : "' stands nowhere else.";
         doubtful.push_back({*uses.line, '\'' + uses.word + reason + (other.empty() ? "" : " Is it '" + other + "'?")});

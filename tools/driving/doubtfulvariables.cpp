@@ -1,8 +1,9 @@
 // A handler that counts in "points" means its own variable, unless it says "system points" or "points of this page". It has
 // forgotten that where others do, or give "points" a value that nobody reads, if it reads the variable before it has set it,
-// or never.
+// or never. Nor is a field named "points" meant by its name alone.
 
 #include "tools/driving/doubtfulnames.h"
+#include "tools/driving/reference.h"
 #include "tools/driving/scriptwords.h"
 #include "util/names.h"
 
@@ -23,7 +24,7 @@ bool isDeclaration(const Word& word) { return word.name == "local" || word.name 
 
 bool isNameOfObject(const std::vector<Word>& words, size_t at)
 {
-    return at > 0 && SymLookupNumber(SYM_CLASSES, words[at - 1].name.c_str()) != SYM_MISSING;
+    return at > 0 && words[at - 1].isCode && SymLookupNumber(SYM_CLASSES, words[at - 1].name.c_str()) != SYM_MISSING;
 }
 
 // "item n of list", "chars 1 to n of name".
@@ -51,13 +52,27 @@ struct Variable {
 // Names that mean something outside the handlers that say so. The unread ones are given a value in vain, if nobody
 // else means the same.
 struct Kept {
-    std::set<std::string> system, properties, unread;
+    std::set<std::string> system, properties, unread, read, objects;
 };
+
+// "up" of 'if key = "up"'.
+bool isComparedWithText(const std::vector<Word>& words, size_t at)
+{
+    const size_t next = at + 1 < words.size() && words[at + 1].name == "is" ? at + 2 : at + 1;
+    return next < words.size() && !words[next].isCode && words[next].before == '"'
+        && (next > at + 1 ? words[at + 1].behind == '"' : words[at].behind == '=');
+}
 
 class Handler {
 public:
     void add(size_t line, const std::vector<Word>& words)
     {
+        if (const size_t name = placeOfHandlerName(words);
+            name > 0 && name + 1 < words.size() && words[name].name.starts_with("key") && isMessage(words[name].name))
+            key_ = words[name + 1].name;
+        for (size_t at = 0; at < words.size(); at++)
+            if (words[at].isCode && words[at].name == key_ && isComparedWithText(words, at))
+                doubtful_.push_back({line, "a key is a number, like 'keyUpArrow' or 'charToAnsi(\"a\")'."});
         for (size_t begin = 0, end; begin < words.size(); begin = end) {
             end = begin + 1;
             while (end < words.size() && !words[end].beginsStatement())
@@ -70,17 +85,32 @@ public:
         }
     }
 
-    // Those to which it gives a value, and no more.
-    void addUnread(std::set<std::string>& names) const
+    // Those that it reads, and those to which it gives a value, and no more.
+    void addUses(Kept& kept) const
     {
         for (const auto& [name, variable] : variables_)
-            if (variable.isSet && !variable.isRead && !declared_.contains(name))
-                names.insert(name);
+            if (variable.isRead)
+                kept.read.insert(name);
+            else if (variable.isSet && !declared_.contains(name))
+                kept.unread.insert(name);
     }
 
     void tell(const Kept& kept, std::vector<DoubtfulName>& doubtful) const
     {
+        doubtful.insert(doubtful.end(), doubtful_.begin(), doubtful_.end());
         for (const auto& [name, variable] : variables_) {
+            const std::string meant =
+                kept.objects.contains(name) ? "Is 'text of field \"" + variable.word + "\"' meant?" : calledHere(name);
+            const bool isGivenOnly = variable.isSet && !kept.read.contains(name),
+                       isObject =
+                           variable.isRead && !variable.isSet && kept.objects.contains(name) && !isOfTheLanguage(name);
+            if ((isGivenOnly || isObject) && !meant.empty() && !kept.system.contains(name)
+                && !declared_.contains(name)) {
+                doubtful.push_back({variable.line,
+                                    '\'' + variable.word + "' is a variable of this handler, which "
+                                        + (isObject ? "gives it no value. " : "doesn't read it. ") + meant});
+                continue;
+            }
             const bool isForgotten = variable.isReadUnset && kept.unread.contains(name);
             const bool isSystem = isForgotten || kept.system.contains(name);
             if ((!isSystem && !kept.properties.contains(name)) || declared_.contains(name)
@@ -120,6 +150,8 @@ private:
 
     std::set<std::string> declared_;
     std::map<std::string, Variable> variables_;
+    std::string key_;  // what the handler of a key calls it
+    std::vector<DoubtfulName> doubtful_;
 };
 
 }
@@ -137,6 +169,9 @@ std::vector<DoubtfulName> doubtfulVariables(const std::vector<ScriptLine>& lines
         for (size_t at = 0; at < words.size(); at++)
             if (words[at].isCode && isProperty(words, at))
                 kept.properties.insert(words[at].name);
+            else if (words[at].before == '"' && words[at].behind == '"'
+                     && (isNameOfObject(words, at) || words[0].name == "name"))
+                kept.objects.insert(words[at].name);
         if (!words.empty() && words[0].name == "system" && words[0].beginsStatement())
             for (const Word& word : words)
                 kept.system.insert(word.name);
@@ -155,7 +190,7 @@ std::vector<DoubtfulName> doubtfulVariables(const std::vector<ScriptLine>& lines
 
     std::vector<DoubtfulName> doubtful;
     for (const Handler& handler : handlers)
-        handler.addUnread(kept.unread);
+        handler.addUses(kept);
     for (const Handler& handler : handlers)
         handler.tell(kept, doubtful);
     std::ranges::stable_sort(doubtful, {}, &DoubtfulName::line);

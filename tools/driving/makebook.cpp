@@ -184,6 +184,8 @@ bool isAboutForm(Mistake mistake)
     return std::ranges::find(all, mistake) != std::end(all);
 }
 
+OwnNames ownNames;
+
 std::optional<Complaint> mistakeIn(const Source& source, uint32_t mode);
 
 // Whether no handler has begun before that line, or the last one has ended.
@@ -227,7 +229,7 @@ std::optional<Complaint> mistakeIn(const Source& source, uint32_t mode)
         const bool isFirst = before.find_first_not_of(" \t") == before.npos && AsciiLower(word) != "end";
         mend = isFirst && mode == asHandlers && isOutsideHandlers(source, row)
             ? "A script is made of handlers: 'to handle buttonClick' ... 'end'."
-            : adviceFor(before, toUtf8(text.substr(at, text.find('\r', at) - at)));
+            : adviceFor(before, toUtf8(text.substr(at, text.find('\r', at) - at)), ownNames);
     }
     if (mend.empty())
         mend = causeOf(toUtf8(context.errorText));
@@ -399,10 +401,24 @@ void stopByCtrlC()
     }).detach();
 }
 
-std::string withCause(const std::string& reason, const std::string& places = "")
+// `where`: the line that was running. `places`: what has called it.
+std::string withCause(const std::string& reason, const std::string& where, const std::string& places = "")
 {
-    const std::string cause = causeOf(reason);
-    return reason + places + (cause.empty() ? "" : "\n    " + cause);
+    std::string all = reason + places;
+    for (const std::string& advice : {adviceForName(reason, where), causeOf(reason)})
+        if (!advice.empty())
+            all += "\n    " + advice;
+    return all;
+}
+
+std::string lineOfRunningHandler()
+{
+    const std::vector<ScriptPlace> places = placesOfScripts();
+    std::istringstream script(places.empty() ? "" : toUtf8(places.front().script));
+    std::string text;
+    for (uint32_t at = 0; !places.empty() && at < places.front().line; at++)
+        std::getline(script, text);
+    return text;
 }
 
 // What a statement that asks for the last error finds there. All others begin without one.
@@ -475,6 +491,18 @@ void warnOfFunctionsElsewhere(const Source& statement)
                       " the book has.");
 }
 
+// Who counts in them draws what nobody can see.
+void warnOfPixels(const Source& statement)
+{
+    static const std::regex drawing(R"((^|;)\s*draw\s+(button|field|recordField|comboBox)\b)", std::regex::icase);
+    constexpr int lowest = 100;
+    if (!std::regex_search(codeOf(statement), drawing))
+        return;
+    const std::string height = evaluate("item 2 of size of selection").value_or("");
+    if (!height.empty() && std::stoi(height) < lowest)
+        tell(line, "warning: this is hardly to be seen: a pixel is 15 page units wide and high.");
+}
+
 // The reader doesn't say where a script that it refuses is wrong, so the texts are compiled again.
 void run(const Source& statement, const std::vector<Source>& quoted)
 {
@@ -504,6 +532,7 @@ void run(const Source& statement, const std::vector<Source>& quoted)
         }
         if (!owner.empty())
             warnOfUnheardMessages(owner, quoted.front());
+        warnOfPixels(statement);
         if (lost)
             tell(line,
                  "warning: this takes away the script of " + lost->first.filename().string() + ':'
@@ -540,7 +569,7 @@ void run(const Source& statement, const std::vector<Source>& quoted)
     const bool lacksSelection = reason.ends_with(": \"\".)")
         && AsciiLower(codeOf(statement)).find("selection") != std::string::npos
         && evaluate("selection").value_or("").empty();
-    fail(line, lacksSelection ? reason + " Nothing is selected here." : withCause(reason));
+    fail(line, lacksSelection ? reason + " Nothing is selected here." : withCause(reason, statement.joined()));
 }
 
 // The first character of a line that the book can't hold.
@@ -635,6 +664,11 @@ void findDoubtfulNames()
     for (const auto find : {doubtfulNames, doubtfulVariables})
         for (const DoubtfulName& name : find(all.lines))
             warnings.emplace(all.places[name.line], "warning: " + name.reason);
+    for (const ScriptLine& each : all.lines)
+        if (const std::vector<Word> words = wordsIn(each.text); placeOfHandlerName(words) == 2 && each.isScript)
+            ownNames[words[2].name] = words[1].name;
+        else if (!words.empty() && words[0].beginsStatement() && words[0].behind == '=' && each.isScript)
+            ownNames.emplace(words[0].name, "=");
     for (size_t at = 0; at < all.lines.size(); at++)
         if (const std::string trap = all.lines[at].isScript ? trapIn(codeOf({{all.lines[at].text}, {1}})) : "";
             !trap.empty())
@@ -791,7 +825,9 @@ void fillBook()
 {
     tellOfCrashes();
     TestAnswer([](const TestQuestion& question) -> std::optional<int> {
-        fail(line, isStopped ? stoppedText + runningHandlers() : withCause(toUtf8(question.text), runningHandlers()));
+        fail(line,
+             isStopped ? stoppedText + runningHandlers()
+                       : withCause(toUtf8(question.text), lineOfRunningHandler(), runningHandlers()));
     });
     stopByCtrlC();
     whenWorkWaits([] {

@@ -121,10 +121,14 @@ std::string formsOfFunction(const std::string& name)
 std::string causeOf(const std::string& text)
 {
     const auto isIt = [&text](const Row& row) {
-        size_t at = 0;
-        for (const std::string& part : partsOf(row[row.size() - 2], "…"))
-            at = at == text.npos ? at : text.find(part, at);
-        return at != text.npos;
+        size_t end = 0;
+        for (const std::string& part : partsOf(row[row.size() - 2], "…")) {
+            const size_t at = text.find(part, end);
+            if (at == text.npos)
+                return false;
+            end = at + part.size();
+        }
+        return true;
     };
     const std::vector<Row> rows = rowsOf(errors);
     const auto row = std::ranges::find_if(rows, isIt);
