@@ -127,12 +127,13 @@ void exportFormat(QMimeData& outside, uint32_t format, HGLOBAL data)
 
 std::vector<uint32_t> importableFormats(const QMimeData& outside)
 {
+    const QStringList types = outside.formats();  // asks the other program, which may hang
     std::vector<uint32_t> formats;
-    for (const QString& type : outside.formats())
+    for (const QString& type : types)
         if (const uint32_t format = formatOf(type); format && !std::ranges::count(formats, format))
             formats.push_back(format);
     // Some programs give a page of the web without its words; a picture has none.
-    if (outside.hasHtml() && !std::ranges::count(formats, CF_TEXT) && !std::ranges::count(formats, CF_DIB))
+    if (types.contains("text/html") && !std::ranges::count(formats, CF_TEXT) && !std::ranges::count(formats, CF_DIB))
         formats.push_back(CF_TEXT);
     return formats;
 }
