@@ -121,7 +121,7 @@ bool isWorkLost(VALUE book)
 bool isOnlyReadAlong(VALUE book)
 {
     const BookEntry* const entry = bookEntryOf(book);
-    return entry && !entry->hasWorkOfUser && !entry->isRemote && !entry->isSystemBook
+    return !environment.isGuests && entry && !entry->hasWorkOfUser && !entry->isRemote && !entry->isSystemBook
         && stateToSave(entry->file).valueOr(0) & OBJ_READ_ONLY
         && !(GetFileAttributes(entry->path) & FILE_ATTRIBUTE_READONLY);
 }

@@ -67,7 +67,9 @@ VALUE createBookRefBesideOthers(STATUS* status, CDBID instance, const char* path
     if (*status != Status::OpenFailed || !path || scriptRuns())
         return book;
     if (IsInUse(path)) {
-        if (ScriptMessageBox(RuntimeText::ReadAlong, MB_YESNO | MB_ICONQUESTION, InScript::Hide) == IDYES) {
+        // A guest's saves none in its main window anyway, and may only try whether the next reader can open it.
+        if (environment.isGuests
+            || RuntimeMessageBox(RuntimeText::ReadAlong, MB_YESNO | MB_ICONQUESTION, {DesktopPath(path)}) == IDYES) {
             const Replaced onlyRead(
                 bookTrust.mayBeSaved, +[](const std::string&) { return false; });
             return createBookRefMakingRoom(status, instance, path);
