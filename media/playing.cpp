@@ -40,8 +40,8 @@ void setTimer()
     if (!notices.empty())
         sleep = anyApplication(&MediaAttention::isBusy) ? sleepWhileBusy : MediaTime();
     for (auto& [handle, media] : openMedia)
-        if (media.running)
-            sleep = std::clamp(media.player->untilChange(), MediaTime(), sleep.value_or(longestSleep));
+        if (const auto change = isVisible(media.state) && media.player ? media.player->untilChange() : std::nullopt)
+            sleep = std::clamp(*change, MediaTime(), sleep.value_or(longestSleep));
     if (sleep)
         timer = SetTimer(0, timer, uint32_t(std::chrono::ceil<std::chrono::milliseconds>(*sleep).count()), tick);
     else if (timer)
@@ -138,19 +138,21 @@ void rest(Media& media, bool visible, Screen::WithEffect effect)
         return;
     if (!visible)
         return media.screen->hide(effect);
-    if (media.player && media.player->takeFrame())
+    // A frame that is far from the last takes a while, and comes by the timer. An effect has only one beginning.
+    constexpr std::chrono::milliseconds unnoticed = 30ms, beforeEffect = 1s;
+    const bool hasEffect = effect == Screen::WithEffect::Yes && !media.screen->parameters().preEffect.empty();
+    if (media.player && media.player->takeFrame(hasEffect ? beforeEffect : unnoticed))
         media.screen->redraw();
     media.screen->show(effect);
+    setTimer();
 }
 
 void catchUp(Media& media)
 {
-    if (!media.running)
-        return;
-    if (media.player->isOver()) {
+    if (media.running && media.player->isOver()) {
         stopPlaying(media, RequestState::Successful);
         rest(media, media.holds, Screen::WithEffect::Yes);
-    } else if (media.player->takeFrame()) {
+    } else if (isVisible(media.state) && media.player && media.player->takeFrame(0ms)) {
         media.screen->redraw();
     }
 }

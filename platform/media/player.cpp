@@ -4,6 +4,7 @@
 
 #include "platform/inner/path.h"
 #include "platform/media/inner/output.h"
+#include "platform/media/inner/video.h"
 
 #include <filesystem>
 
@@ -15,9 +16,12 @@ public:
     explicit FilePlayer(const std::string& nativePath)
     {
         if (std::optional<Stream> stream = Stream::open(nativePath, Stream::Kind::Video)) {
-            facts_.length = stream->length();
-            facts_.framesPerSecond = stream->framesPerSecond();
+            facts_ = {stream->length(), false, {}, stream->framesPerSecond()};
             facts_.size = video_.emplace(std::move(*stream)).size();
+        }
+        if (!facts_.hasVideo()) {
+            video_.reset();
+            facts_ = {};
         }
         if (std::optional<Stream> stream = Stream::open(nativePath, Stream::Kind::Sound)) {
             // Packed sound is filled up to whole blocks, which doesn't make a video longer.
@@ -47,16 +51,15 @@ public:
     bool isOver() override { return output_ && output_->isOver(); }
     void setVolume(int thousandths) override { volume_ = thousandths; }
 
-    // A film that is too much for the processor falls behind its sound, and the reader goes on all the same.
-    bool takeFrame() override
+    bool takeFrame(std::chrono::milliseconds patience) override { return video_ && video_->goTo(position(), patience); }
+    std::optional<MediaTime> untilChange() override
     {
-        constexpr std::chrono::milliseconds whilePlaying(100), atRest(2000);
-        return video_ && video_->goTo(position(), WorkLimit(output_ ? whilePlaying : atRest));
-    }
-    MediaTime untilChange() override
-    {
-        const MediaTime end = output_ ? output_->until() : position_;
-        return std::min(end, video_ ? video_->nextChange().value_or(end) : end) - position();
+        constexpr std::chrono::milliseconds soon(5);
+        const bool isLate = video_ && video_->isLate();
+        if (!output_)
+            return isLate ? std::optional<MediaTime>(soon) : std::nullopt;
+        const MediaTime now = position(), end = output_->until();
+        return std::min(end, isLate ? now + soon : video_ ? video_->nextChange() : end) - now;
     }
     HDC picture(SIZE size) override { return video_ ? video_->picture(size) : 0; }
 

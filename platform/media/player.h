@@ -8,6 +8,7 @@
 #include "platform/types.h"
 
 #include <chrono>
+#include <optional>
 
 namespace platform {
 
@@ -41,10 +42,11 @@ public:
     // 1000 leaves the sound as it is.
     virtual void setVolume(int thousandths) = 0;
 
-    // Goes on to the frame of the position. False: it is the same as before.
-    virtual bool takeFrame() = 0;
-    // How long until there is another frame, or the end.
-    virtual MediaTime untilChange() = 0;
+    // Goes on to the frame of the position. If it isn't decoded within so long, it comes with a later call. False: the
+    // frame is the same as before.
+    virtual bool takeFrame(std::chrono::milliseconds patience) = 0;
+    // How long until there may be another frame, or the end. Nothing: all is at rest.
+    virtual std::optional<MediaTime> untilChange() = 0;
     // A context with the frame that was taken, in that size. It is the player's, until the next call. 0: none.
     virtual HDC picture(SIZE size) = 0;
 };

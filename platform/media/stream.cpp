@@ -13,6 +13,7 @@ extern "C" {
 #include <libswscale/swscale.h>
 }
 
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -142,6 +143,19 @@ DecoderPart<AVFrame> cutLongSound(AVFrame& frame)
     return rest;
 }
 
+// A large film is too much for one, and each holds a frame. What other decoders do would escape the limits of work.
+int threadsFor(const AVStream& stream)
+{
+    constexpr AVCodecID ofLargeFilms[] = {AV_CODEC_ID_H264, AV_CODEC_ID_HEVC, AV_CODEC_ID_VP9, AV_CODEC_ID_AV1,
+                                          AV_CODEC_ID_MPEG2VIDEO};
+    if (!std::ranges::count(ofLargeFilms, stream.codecpar->codec_id))
+        return 1;
+    constexpr int64_t enoughForOne = 250'000;
+    const int64_t pixels = std::max<int64_t>(int64_t{stream.codecpar->width} * stream.codecpar->height, 1);
+    return int(std::clamp<int64_t>(std::min(pixels / enoughForOne, mostPixels / pixels), 1,
+                                   std::max(std::thread::hardware_concurrency(), 1U)));
+}
+
 DecoderPart<AVCodecContext> openDecoder(const AVStream& stream)
 {
     const AVCodec* const decoder = avcodec_find_decoder(stream.codecpar->codec_id);
@@ -151,6 +165,7 @@ DecoderPart<AVCodecContext> openDecoder(const AVStream& stream)
     codec->pkt_timebase = stream.time_base;
     codec->max_pixels = mostPixelsIn(stream);
     codec->max_samples = mostSamplesIn(stream);
+    codec->thread_count = threadsFor(stream);
     return avcodec_open2(codec.get(), decoder, nullptr) >= 0 ? std::move(codec) : nullptr;
 }
 
@@ -190,13 +205,12 @@ std::optional<Stream> Stream::open(const std::string& nativePath, Kind kind)
 bool Stream::rewind()
 {
     constexpr double usualRate = 25;
-    codec_.reset();
     rest_.reset();
     reached_ = 0us;
     file_ = openFile(path_, kind_);
     index_ = file_ ? findStream(*file_, kind_) : -1;
     if (index_ < 0)
-        return false;
+        return codec_.reset(), false;
     AVStream& stream = *file_->streams[index_];
     const int video = findStream(*file_, Kind::Video);
     origin_ = beginningOf(video < 0 ? stream : *file_->streams[video]);
@@ -207,6 +221,7 @@ bool Stream::rewind()
     const bool isPackedWave = std::string_view(file_->iformat->name) == "wav"
         && !std::string_view(avcodec_get_name(stream.codecpar->codec_id)).starts_with("pcm_");
     timesHold_ = !isPackedWave && !(file_->iformat->flags & AVFMT_NOTIMESTAMPS);
+    hasIndex_ = kind_ == Kind::Video && !(file_->iformat->flags & AVFMT_TS_DISCONT);
     if (kind_ == Kind::Video) {
         const AVRational rate = av_guess_frame_rate(file_.get(), &stream, nullptr);
         framesPerSecond_ = rate.num > 0 && rate.den > 0 ? std::clamp(av_q2d(rate), 0.01, 1000.0) : usualRate;
@@ -214,17 +229,41 @@ bool Stream::rewind()
         pixelAspect_ = pixel.num > 0 && pixel.den > 0 ? std::clamp(av_q2d(pixel), 0.1, 10.0) : 1;
         quarterTurns_ = quarterTurnsOf(stream);
     }
-    codec_ = openDecoder(stream);
+    // Its frames are much memory, which it keeps for the next ones.
+    if (codec_)
+        avcodec_flush_buffers(codec_.get());
+    else
+        codec_ = openDecoder(stream);
     return bool(codec_);
 }
 
-// Headers tell of more than a file that is cut short holds, and MPEG has only an estimate: the last frame knows.
-// Where it can't be reached soon, they are believed.
+// 0: they don't tell.
+MediaTime Stream::endOfPackets(MediaTime told, const WorkLimit& limit)
+{
+    MediaTime end{};
+    const AVRational unit = file_->streams[index_]->time_base;
+    for (MediaTime runUp = 1s; end == 0us && jumpTo(std::max(told - runUp, MediaTime())); runUp *= 4) {
+        while (!limit.isOver() && av_read_frame(file_.get(), packet_.get()) >= 0) {
+            const int64_t stamp = packet_->pts != AV_NOPTS_VALUE ? packet_->pts : packet_->dts;
+            if (packet_->stream_index == index_ && stamp != AV_NOPTS_VALUE)
+                end = std::max(end, timeOf(stamp, unit) - origin_ + lengthOfFrame());
+            av_packet_unref(packet_.get());
+        }
+        if (runUp >= told)
+            break;
+    }
+    return limit.isOver() ? std::max(end, told) : end;
+}
+
+// Headers tell of more than a file that is cut short holds, and MPEG has only an estimate: the end itself knows. Where
+// it can't be reached soon, they are believed.
 void Stream::measure()
 {
     const WorkLimit limit(1s);
     const MediaTime told = file_->duration == AV_NOPTS_VALUE ? 0us : timeOf(file_->duration, microseconds);
-    for (Frame frame = seek(told, limit); frame; frame = next()) {
+    if (hasIndex_)
+        length_ = std::min(endOfPackets(told, limit), longest);
+    for (Frame frame = length_ > 0us ? Frame() : seek(told, limit); frame; frame = next()) {
         length_ = std::min(frame.end, longest);
         if (limit.isOver())
             return void(length_ = std::max(length_, told));
@@ -263,8 +302,10 @@ bool Stream::decode(AVFrame& frame)
 {
     constexpr int mostFailures = 10'000;
     const WorkLimit limit(3s);
+    // The work of the decoder's own threads isn't counted there. No machine is so busy that one frame takes as long.
+    const auto latest = std::chrono::steady_clock::now() + 10s;
     for (int failures = 0, outcome; (outcome = avcodec_receive_frame(codec_.get(), &frame)) < 0;) {
-        if (limit.isOver() || IsMemoryShort()) {
+        if (limit.isOver() || std::chrono::steady_clock::now() > latest || IsMemoryShort()) {
             codec_.reset();  // else the next one would take as long
             return false;
         }
@@ -287,20 +328,38 @@ Frame Stream::next()
     const bool hasTime = !goesOn && timesHold_ && data.best_effort_timestamp != AV_NOPTS_VALUE;
     frame.begin = hasTime ? timeOf(data.best_effort_timestamp, file_->streams[index_]->time_base) - origin_ : reached_;
     frame.end = reached_ = frame.begin
-        + (kind_ == Kind::Video ? MediaTime(std::llround(1e6 / framesPerSecond_))
-                                : timeOf(data.nb_samples, {1, std::max(data.sample_rate, 1)}));
+        + (kind_ == Kind::Video ? lengthOfFrame() : timeOf(data.nb_samples, {1, std::max(data.sample_rate, 1)}));
     return frame;
 }
 
-// A jump may land behind its target, and decoders need a run-up: it aims short, and shorter if that wasn't enough.
-Frame Stream::seek(MediaTime time, const WorkLimit& limit)
+// A jump may land behind its target, and decoders need a run-up, unless the file tells where one may begin: it aims
+// short, and shorter if that wasn't enough.
+Frame Stream::approach(MediaTime time)
 {
     const Reading reading(longestLook);
+    const MediaTime shortest = hasIndex_ ? 0s : kind_ == Kind::Video ? 2s : 1s;
     Frame frame;
-    for (MediaTime runUp = 1s; runUp < time && (!frame || frame.begin > time); runUp *= 4)
+    for (MediaTime runUp = shortest; runUp <= time && (!frame || frame.begin > time);
+         runUp = std::max<MediaTime>(runUp * 4, 1s))
         frame = jumpTo(time - runUp) ? next() : Frame();
     if (!frame || frame.begin > time)
         frame = rewind() ? next() : Frame();
+    return frame;
+}
+
+bool Stream::isJumpShorter(MediaTime time) const
+{
+    constexpr MediaTime farWithoutIndex = 3s;
+    AVStream& stream = *file_->streams[index_];
+    const int64_t stamp = av_rescale_q((origin_ + time).count(), microseconds, stream.time_base);
+    const AVIndexEntry* const key = avformat_index_get_entry_from_timestamp(&stream, stamp, AVSEEK_FLAG_BACKWARD);
+    return time > reached_ + farWithoutIndex || (key && timeOf(key->timestamp, stream.time_base) - origin_ > reached_);
+}
+
+Frame Stream::seek(MediaTime time, const WorkLimit& limit)
+{
+    const Reading reading(longestLook);
+    Frame frame = approach(time);
     while (frame && frame.end <= time && !limit.isOver()) {
         Frame following = next();
         if (!following)

@@ -1,15 +1,13 @@
-// The frames of a file as pixels. Frames that are passed over are decoded, but never converted.
+// The thread reads on from where it is as long as that leads to the time that is asked for. Else the caller begins a new
+// course, and the thread jumps. Frames that are passed over are decoded, but never converted.
 
-#include "platform/media/inner/stream.h"
+#include "platform/media/inner/video.h"
 
 #include "platform/image.h"
-#include "platform/inner/surface.h"
-#include "platform/memory.h"
+#include "platform/inner/clock.h"
 
 extern "C" {
 #include <libavutil/frame.h>
-#include <libavutil/pixdesc.h>
-#include <libswscale/swscale.h>
 }
 
 #include <utility>
@@ -19,107 +17,136 @@ using namespace std::chrono_literals;
 namespace platform {
 namespace {
 
-// The scaler writes whole groups of pixels, also behind the last row.
-constexpr size_t rowOf(SIZE size)
-{
-    constexpr size_t group = 32;
-    return (size_t(size.cx) / group + 2) * group;
-}
-constexpr size_t pixelsOf(SIZE size) { return rowOf(size) * (size_t(size.cy) + 1); }
-
-SIZE turned(SIZE size, int quarterTurns) { return quarterTurns % 2 ? SIZE{size.cy, size.cx} : size; }
-
-void copyTurned(std::span<const uint32_t> lying, SIZE size, int quarterTurns, std::span<uint32_t> upright)
-{
-    const size_t row = rowOf(size), uprightRow = rowOf(turned(size, quarterTurns));
-    for (int y = 0; y < size.cy; ++y)
-        for (int x = 0; x < size.cx; ++x) {
-            const int right = size.cx - 1 - x, below = size.cy - 1 - y;
-            const POINT place = quarterTurns == 1 ? POINT{below, x}
-                : quarterTurns == 2               ? POINT{right, below}
-                                                  : POINT{y, right};
-            upright[size_t(place.y) * uprightRow + size_t(place.x)] = lying[size_t(y) * row + size_t(x)];
-        }
-}
+size_t pixelsOf(const Frame& frame) { return size_t(frame.data->width) * size_t(frame.data->height); }
 
 }
 
-Video::Video(Stream stream) : stream_(std::move(stream)), shown_(stream_.seek(0us)), next_(stream_.next()) {}
-
-Video::~Video()
+Video::Video(Stream stream)
+    : stream_(std::move(stream)),
+      quarterTurns_(stream_.quarterTurns()),
+      pixelAspect_(stream_.pixelAspect()),
+      maker_(quarterTurns_),
+      decoder_([this](const std::stop_token& stop) { decode(stop); })
 {
-    DeleteDC(context_);
-    DeleteObject(bitmap_);
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [&] { return hasEnded_ || !ready_.empty(); });
+    takeReady();
+    if (const AVFrame* const first = shown_.frame.data.get())
+        size_ = turned({std::max(int(std::lround(first->width * pixelAspect_)), 1), first->height}, quarterTurns_);
 }
 
-SIZE Video::size() const
-{
-    if (!shown_)
-        return {};
-    const int width = int(std::lround(shown_.data->width * stream_.pixelAspect()));
-    return turned({std::max(width, 1), shown_.data->height}, stream_.quarterTurns());
-}
+Video::~Video() { DeleteDC(context_); }
 
-bool Video::goTo(MediaTime time, const WorkLimit& limit)
+bool Video::goTo(MediaTime time, std::chrono::milliseconds patience)
 {
-    constexpr MediaTime rounding = 500us, farEnoughToJump = 3s;
+    constexpr MediaTime rounding = 500us, farEnoughToJump = 500ms;
     time += rounding;
-    const MediaTime before = shown_.begin, reached = std::max(std::exchange(asked_, time), next_.begin);
-    if ((time < shown_.begin && shown_.begin > rounding) || (next_ && time > reached + farEnoughToJump)) {
-        // Short of it: where a file leaves frames out, the one before goes on showing.
-        if (Frame found = stream_.seek(std::max<MediaTime>(time - 1s, 0us), limit))
-            shown_ = std::move(found);
-        next_ = stream_.next();
+    std::unique_lock lock(mutex_);
+    const MediaTime before = shown_.frame.begin, last = std::exchange(asked_, time);
+    takeReady();
+    const bool isShown = isUpToDate() && shown_.frame.begin <= time;
+    if (!isShown && (time < last || time > last + farEnoughToJump)) {
+        ++course_;
+        ready_.clear();
+        hasEnded_ = false;
     }
-    while (next_ && next_.begin <= time && !limit.isOver())
-        shown_ = std::exchange(next_, stream_.next());
-    isDrawn_ = isDrawn_ && shown_.begin == before;
-    return shown_.begin != before;
+    changed_.notify_all();
+    const auto isThere = [&] {
+        takeReady();
+        return isUpToDate() || hasEnded_;
+    };
+    // While a test moves the clock, no time passes.
+    if (IsTestClock())
+        changed_.wait(lock, isThere);
+    else
+        changed_.wait_for(lock, patience, isThere);
+    return shown_.frame.begin != before;
 }
 
-bool Video::ensureBitmap(SIZE size)
+bool Video::isLate()
 {
-    if (bitmap_ && size == bitmapSize_)
-        return true;
-    if (IsMemoryShort())
-        return false;
-    const HBITMAP larger = CreateBitmap(int(rowOf(size)), size.cy + 1, 1, 32, nullptr);
-    if (!context_)
-        context_ = CreateCompatibleDC(0);
-    if (!larger || !SelectObject(context_, larger))
-        return DeleteObject(larger), false;
-    DeleteObject(std::exchange(bitmap_, larger));
-    bitmapSize_ = size;
-    isDrawn_ = false;
-    return true;
+    const std::lock_guard lock(mutex_);
+    return !isUpToDate() && !hasEnded_;
+}
+
+// What comes before the new course has led to the time is shown meanwhile.
+void Video::takeReady()
+{
+    while (!ready_.empty() && (ready_.front().frame.begin <= asked_ || shown_.course != course_ || !shown_.frame)) {
+        shown_ = std::move(ready_.front());
+        ready_.pop_front();
+        changed_.notify_all();
+    }
 }
 
 HDC Video::picture(SIZE size)
 {
-    if (!shown_ || size.cx <= 0 || size.cy <= 0 || !ensureBitmap(size))
+    if (!shown_.frame || size.cx <= 0 || size.cy <= 0)
         return 0;
-    if (isDrawn_)
-        return context_;
-    const AVFrame& frame = *shown_.data;
-    const auto format = AVPixelFormat(frame.format);
-    const int turns = stream_.quarterTurns();
-    const SIZE lying = turned(size, turns);
-    scaler_.reset(sws_getCachedContext(scaler_.release(), frame.width, frame.height, format, lying.cx, lying.cy,
-                                       AV_PIX_FMT_BGRA, SWS_BILINEAR, nullptr, nullptr, nullptr));
-    if (!scaler_)
-        return 0;
-    const std::span<uint32_t> pixels = ContextOf(context_)->surface->bits;
-    std::vector<uint32_t> toTurn(turns ? pixelsOf(lying) : 0);
-    uint8_t* const planes[4] = {reinterpret_cast<uint8_t*>(turns ? toTurn.data() : pixels.data())};
-    const int strides[4] = {int(rowOf(lying) * sizeof(uint32_t))};
-    sws_scale(scaler_.get(), frame.data, frame.linesize, 0, frame.height, planes, strides);
-    if (turns)
-        copyTurned(toTurn, lying, turns, pixels);
-    if (av_pix_fmt_desc_get(format)->flags & (AV_PIX_FMT_FLAG_ALPHA | AV_PIX_FMT_FLAG_PAL))
-        for (uint32_t& pixel : pixels)
-            pixel |= 0xFF000000;
-    isDrawn_ = true;
+    const std::lock_guard lock(mutex_);
+    wanted_ = size;
+    if (!shown_.pixels || shown_.size != size) {
+        shown_.pixels = maker_.make(*shown_.frame.data, size, nullptr);
+        shown_.size = size;
+    }
+    if (drawn_ != shown_.pixels) {
+        DeleteDC(context_);
+        context_ = shown_.pixels ? MakeContext(shown_.pixels, {}, shown_.pixels->rect(), {}) : 0;
+        spare_ = std::exchange(drawn_, shown_.pixels);
+    }
     return context_;
+}
+
+void Video::decode(const std::stop_token& stop)
+{
+    using Clock = std::chrono::steady_clock;
+    constexpr size_t mostReady = 3, pixelsOfLarge = 4096 * 2160;
+    // A film that is too much for the processor falls behind its sound, but is seen. So is the way to a far place.
+    constexpr auto longestStandstill = 200ms;
+    PixelMaker maker(quarterTurns_);
+    Frame frame, following;
+    unsigned course = 0;
+    Clock::time_point moved = Clock::now();
+    std::unique_lock lock(mutex_);
+    const auto wait = [&](auto isOver) {
+        changed_.wait(lock, stop, isOver);
+        moved = Clock::now();
+    };
+    while (!stop.stop_requested()) {
+        const bool isDue = frame && Clock::now() > moved + longestStandstill;
+        if (course != course_ && !isDue) {
+            course = course_;
+            const MediaTime to = asked_;
+            lock.unlock();
+            if (!following || following.begin > to || stream_.isJumpShorter(to))
+                following = stream_.approach(to);
+        } else if (!frame) {
+            hasEnded_ = true;
+            changed_.notify_all();
+            wait([&] { return course != course_; });
+            continue;
+        } else if (following && following.begin <= asked_ && !isDue) {
+            lock.unlock();
+        } else if (const size_t most = pixelsOf(frame) > pixelsOfLarge ? 1 : mostReady; ready_.size() >= most) {
+            wait([&] { return course != course_ || ready_.size() < most; });
+            continue;
+        } else {
+            Picture picture{std::move(frame), following ? following.begin : MediaTime::max(), course, {}, wanted_};
+            std::shared_ptr<Surface> spare = std::move(spare_);
+            lock.unlock();
+            if (picture.size.cx > 0)
+                picture.pixels = maker.make(*picture.frame.data, picture.size, std::move(spare));
+            lock.lock();
+            if (course == course_ || isDue)
+                ready_.push_back(std::move(picture));
+            changed_.notify_all();
+            moved = Clock::now();
+            lock.unlock();
+        }
+        frame = std::move(following);
+        following = frame ? stream_.next() : Frame();
+        lock.lock();
+    }
 }
 
 }

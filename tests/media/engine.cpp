@@ -52,7 +52,8 @@ struct ShownClip {
 TEST_CASE("after a seek the window shows exactly that frame")
 {
     for (const std::string& path :
-         {makeClip("a.avi", "-c:a pcm_u8"), makeClip("a.mpg", "-bf 2"), makeClip("long.mpg", "-g 70")}) {
+         {makeClip("a.avi", "-c:a pcm_u8"), makeClip("a.mpg", "-bf 2"), makeClip("long.mpg", "-g 70"),
+          makeClip("a.mp4", "-c:v libx264 -pix_fmt yuv420p -crf 1 -g 30 -bf 2")}) {
         CAPTURE(path);
         ShownClip clip(path);
         REQUIRE(mpSetTimeFormat(&clip.block, TimeFormat::Frames));

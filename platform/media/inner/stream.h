@@ -6,6 +6,7 @@
 #include "platform/media/player.h"
 #include "platform/worklimit.h"
 
+#include <cmath>
 #include <memory>
 #include <optional>
 #include <span>
@@ -50,6 +51,10 @@ public:
     // Above 1: its pixels are wider than high, as on DVDs.
     double pixelAspect() const { return pixelAspect_; }
     Frame next();
+    // A frame from which next() leads to the time, or else the nearest that could be reached.
+    Frame approach(MediaTime time);
+    // Than to decode all that lies between.
+    bool isJumpShorter(MediaTime time) const;
     // The frame in which the time lies, or else the nearest that could be reached. The stream goes on behind it.
     Frame seek(MediaTime time, const WorkLimit& limit = {});
 
@@ -60,6 +65,8 @@ private:
     bool jumpTo(MediaTime time);
     void feedDecoder(const WorkLimit& limit);
     bool decode(AVFrame& frame);
+    MediaTime lengthOfFrame() const { return MediaTime(std::llround(1e6 / framesPerSecond_)); }
+    MediaTime endOfPackets(MediaTime told, const WorkLimit& limit);
     void measure();
 
     std::string path_;
@@ -69,6 +76,7 @@ private:
     DecoderPart<AVPacket> packet_;
     DecoderPart<AVFrame> rest_;  // of a long frame of sound
     int index_ = 0;
+    bool hasIndex_ = false;  // of frames that need none before them, each with its time
     bool timesHold_ = true;  // else frames are counted from the start
     MediaTime origin_{}, length_{}, reached_{};
     double framesPerSecond_ = 0, pixelAspect_ = 1;
@@ -100,35 +108,6 @@ private:
     DecoderPart<SwrContext> resampler_;
     std::vector<Sample> ready_;
     int64_t silence_ = 0;  // before a stream that begins late
-};
-
-class Video {
-public:
-    explicit Video(Stream stream);
-    ~Video();
-    Video(const Video&) = delete;
-    Video& operator=(const Video&) = delete;
-
-    const Stream& stream() const { return stream_; }
-    // Empty when not one frame can be decoded.
-    SIZE size() const;
-    // False: the frame is the same. What is beyond the limit is left to the next call.
-    bool goTo(MediaTime time, const WorkLimit& limit);
-    std::optional<MediaTime> nextChange() const { return next_ ? std::optional(next_.begin) : std::nullopt; }
-    // 0: there is no memory for it, or nothing to draw.
-    HDC picture(SIZE size);
-
-private:
-    bool ensureBitmap(SIZE size);
-
-    Stream stream_;
-    Frame shown_, next_;
-    MediaTime asked_{};  // the last time that was gone to
-    DecoderPart<SwsContext> scaler_;
-    HDC context_ = 0;
-    HBITMAP bitmap_ = 0;
-    SIZE bitmapSize_;
-    bool isDrawn_ = false;  // the frame that is shown now
 };
 
 }

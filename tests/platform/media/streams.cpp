@@ -68,9 +68,21 @@ TEST_CASE("a file that is cut short plays as far as it goes")
                 continue;
             CHECK(player->facts().length < 2900ms);
             player->seek(3s);
-            player->takeFrame();
+            player->takeFrame(10s);
             CHECK(bool(player->picture({20, 20})) == player->facts().hasVideo());
         }
+}
+
+TEST_CASE("a frame that takes a while comes later, and holds up nobody")
+{
+    const std::unique_ptr<Player> player(OpenPlayer(makeClip("far.mpg", "-g 70").c_str()));
+    for (const int frame : {74, 3, 60, 59}) {
+        player->seek(frame * 40ms);
+        player->takeFrame(0ms);
+        while (player->untilChange())
+            player->takeFrame(0ms);
+        CHECK(frameOfPixel(GetPixel(player->picture({50, 32}), 49, 31)) == frame);
+    }
 }
 
 TEST_CASE("a small film with a minute of work for the processor keeps nobody waiting")
@@ -89,7 +101,7 @@ TEST_CASE("a small film with a minute of work for the processor keeps nobody wai
     CHECK(player->facts().length == 1s);
     player->play(1s);
     std::this_thread::sleep_for(1s);
-    player->takeFrame();
+    player->takeFrame(10s);
     CHECK(!limit.isOver());
 }
 
@@ -197,10 +209,11 @@ TEST_CASE("the sound server gets the stretch that is played, at its volume, and 
         return std::filesystem::exists(recording) ? std::filesystem::file_size(recording) : 0;
     };
     setenv("PULSE_SERVER", ("unix:" + socket).c_str(), 1);
-    const pid_t server = start("pulseaudio -n --daemonize=no --exit-idle-time=-1 --use-pid-file=no --disable-shm "
-                               "-L 'module-null-sink sink_name=t rate=44100 norewinds=1' "
-                               "-L 'module-native-protocol-unix auth-anonymous=1 socket="
-                               + socket + "'");
+    const std::string command = "pulseaudio -n --daemonize=no --exit-idle-time=-1 --use-pid-file=no --disable-shm "
+                                "-L 'module-null-sink sink_name=t rate=44100 norewinds=1' "
+                                "-L 'module-native-protocol-unix auth-anonymous=1 socket="
+        + socket + "'";
+    pid_t server = start(command);
     const AtExit end([&] { kill(server, SIGTERM); });
     await([&] { return std::filesystem::exists(socket); });
     start("parec -d t.monitor --format=s16le --rate=44100 --channels=2 --latency-msec=20 > " + recording);
@@ -213,7 +226,7 @@ TEST_CASE("the sound server gets the stretch that is played, at its volume, and 
     await([&] { return player->position() > 1400ms; });
     player->pause();
     const MediaTime paused = player->position();
-    player->takeFrame();
+    player->takeFrame(10s);
     CHECK(frameOfPixel(GetPixel(player->picture({50, 32}), 49, 31)) == (paused + 500us) / 40ms);
     player->play(1800ms);
     await([&] { return player->isOver(); });

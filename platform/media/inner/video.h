@@ -1,0 +1,72 @@
+// The frames of a film as pictures. A thread decodes and converts them, a few ahead of the time that is asked for, so
+// that no film holds up whoever shows it.
+#pragma once
+
+#include "platform/media/inner/pixels.h"
+#include "platform/media/inner/stream.h"
+
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <thread>
+
+namespace platform {
+
+class Video {
+public:
+    // Waits for the first frame.
+    explicit Video(Stream stream);
+    ~Video();
+    Video(const Video&) = delete;
+    Video& operator=(const Video&) = delete;
+
+    // Empty when not one frame can be decoded.
+    SIZE size() const { return size_; }
+    // Goes on to the frame of that time. If it isn't ready within so long, the thread brings it later. False: the frame
+    // is the same as before.
+    bool goTo(MediaTime time, std::chrono::milliseconds patience);
+    // Whether the frame of that time is still to come.
+    bool isLate();
+    // When the next frame is due.
+    MediaTime nextChange() const { return shown_.until; }
+    // 0: there is no memory for it, or nothing to draw.
+    HDC picture(SIZE size);
+
+private:
+    struct Picture {
+        Frame frame;
+        MediaTime until = MediaTime::min();
+        unsigned course = 0;
+        std::shared_ptr<Surface> pixels;
+        SIZE size;  // of the pixels
+    };
+
+    void decode(const std::stop_token& stop);
+    void takeReady();
+    bool isUpToDate() const { return shown_.course == course_ && shown_.until > asked_; }
+
+    // The thread's.
+    Stream stream_;
+
+    std::mutex mutex_;
+    std::condition_variable_any changed_;
+    unsigned course_ = 1;  // a new one begins where the frames that come don't lead to the time
+    MediaTime asked_{};
+    SIZE wanted_;
+    std::deque<Picture> ready_;
+    std::shared_ptr<Surface> spare_;
+    bool hasEnded_ = false;  // no more frames come in this course
+
+    // The caller's.
+    const int quarterTurns_;
+    const double pixelAspect_;
+    SIZE size_;
+    Picture shown_;
+    PixelMaker maker_;
+    std::shared_ptr<Surface> drawn_;
+    HDC context_ = 0;
+
+    std::jthread decoder_;  // last, so that it ends first
+};
+
+}

@@ -1,0 +1,71 @@
+// The scaler does the colours and the size at once. A film that was taken on its side is turned afterwards.
+
+#include "platform/media/inner/pixels.h"
+
+#include "platform/memory.h"
+
+extern "C" {
+#include <libavutil/frame.h>
+#include <libavutil/pixdesc.h>
+#include <libswscale/swscale.h>
+}
+
+namespace platform {
+namespace {
+
+// The scaler writes whole groups of pixels, also behind the last row.
+constexpr size_t rowOf(SIZE size)
+{
+    constexpr size_t group = 32;
+    return (size_t(size.cx) / group + 2) * group;
+}
+constexpr size_t pixelsOf(SIZE size) { return rowOf(size) * (size_t(size.cy) + 1); }
+
+void copyTurned(std::span<const uint32_t> lying, SIZE size, int quarterTurns, std::span<uint32_t> upright)
+{
+    const size_t row = rowOf(size), uprightRow = rowOf(turned(size, quarterTurns));
+    for (int y = 0; y < size.cy; ++y)
+        for (int x = 0; x < size.cx; ++x) {
+            const int right = size.cx - 1 - x, below = size.cy - 1 - y;
+            const POINT place = quarterTurns == 1 ? POINT{below, x}
+                : quarterTurns == 2               ? POINT{right, below}
+                                                  : POINT{y, right};
+            upright[size_t(place.y) * uprightRow + size_t(place.x)] = lying[size_t(y) * row + size_t(x)];
+        }
+}
+
+std::shared_ptr<Surface> surfaceFor(SIZE size, std::shared_ptr<Surface> spare)
+{
+    const int width = int(rowOf(size)), height = size.cy + 1;
+    if (spare && spare->width == width && spare->height == height)
+        return spare;
+    return IsMemoryShort() ? nullptr : MakeSurface(width, height, false);
+}
+
+}
+
+SIZE turned(SIZE size, int quarterTurns) { return quarterTurns % 2 ? SIZE{size.cy, size.cx} : size; }
+
+std::shared_ptr<Surface> PixelMaker::make(const AVFrame& frame, SIZE size, std::shared_ptr<Surface> spare)
+{
+    const auto format = AVPixelFormat(frame.format);
+    const SIZE lying = turned(size, quarterTurns_);
+    const std::shared_ptr<Surface> made = surfaceFor(size, std::move(spare));
+    scaler_.reset(sws_getCachedContext(scaler_.release(), frame.width, frame.height, format, lying.cx, lying.cy,
+                                       AV_PIX_FMT_BGRA, SWS_BILINEAR, nullptr, nullptr, nullptr));
+    if (!scaler_ || !made)
+        return nullptr;
+    const std::span<uint32_t> pixels = made->bits;
+    lying_.resize(quarterTurns_ ? pixelsOf(lying) : 0);
+    uint8_t* const planes[4] = {reinterpret_cast<uint8_t*>(quarterTurns_ ? lying_.data() : pixels.data())};
+    const int strides[4] = {int(rowOf(lying) * sizeof(uint32_t))};
+    sws_scale(scaler_.get(), frame.data, frame.linesize, 0, frame.height, planes, strides);
+    if (quarterTurns_)
+        copyTurned(lying_, lying, quarterTurns_, pixels);
+    if (av_pix_fmt_desc_get(format)->flags & (AV_PIX_FMT_FLAG_ALPHA | AV_PIX_FMT_FLAG_PAL))
+        for (uint32_t& pixel : pixels)
+            pixel |= 0xFF000000;
+    return made;
+}
+
+}
