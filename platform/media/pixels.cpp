@@ -34,6 +34,19 @@ void copyTurned(std::span<const uint32_t> lying, SIZE size, int quarterTurns, st
         }
 }
 
+// High definition has its own mixture of red, green and blue. Not all files name theirs.
+void setColors(SwsContext& scaler, const AVFrame& frame)
+{
+    constexpr int highestUsual = 576;
+    const int mixture = frame.colorspace != AVCOL_SPC_UNSPECIFIED ? frame.colorspace
+        : frame.height > highestUsual                             ? SWS_CS_ITU709
+                                                                  : SWS_CS_ITU601;
+    int *former = nullptr, *toRgb = nullptr, isFull = 0, toFull = 0, brightness = 0, contrast = 0, saturation = 0;
+    if (sws_getColorspaceDetails(&scaler, &former, &isFull, &toRgb, &toFull, &brightness, &contrast, &saturation) >= 0)
+        sws_setColorspaceDetails(&scaler, sws_getCoefficients(mixture), isFull || frame.color_range == AVCOL_RANGE_JPEG,
+                                 toRgb, toFull, brightness, contrast, saturation);
+}
+
 std::shared_ptr<Surface> surfaceFor(SIZE size, std::shared_ptr<Surface> spare)
 {
     const int width = int(rowOf(size)), height = size.cy + 1;
@@ -55,6 +68,7 @@ std::shared_ptr<Surface> PixelMaker::make(const AVFrame& frame, SIZE size, std::
                                        AV_PIX_FMT_BGRA, SWS_BILINEAR, nullptr, nullptr, nullptr));
     if (!scaler_ || !made)
         return nullptr;
+    setColors(*scaler_, frame);
     const std::span<uint32_t> pixels = made->bits;
     lying_.resize(quarterTurns_ ? pixelsOf(lying) : 0);
     uint8_t* const planes[4] = {reinterpret_cast<uint8_t*>(quarterTurns_ ? lying_.data() : pixels.data())};
