@@ -92,7 +92,8 @@ DecoderPart<AVFormatContext> openFile(const std::string& path, Stream::Kind kind
 {
     av_log_set_level(AV_LOG_QUIET);
     AVDictionary* options = nullptr;
-    av_dict_set(&options, "format_whitelist", "wav,avi,mpeg,mpegvideo,mp3,mov,asf,aiff,au,flic", 0);
+    av_dict_set(&options, "format_whitelist",
+                "wav,avi,mpeg,mpegvideo,mpegts,mp3,mov,asf,aiff,au,flic,aac,flac,ogg,matroska", 0);
     av_dict_set(&options, "protocol_whitelist", "file", 0);
     // The library decodes some frames of each stream, but each sound has a thread: many pictures at once would fill the
     // memory.
