@@ -56,6 +56,12 @@ bool Sound::convert(const Frame& frame)
         // One channel is spread over both with less than its level, unless told otherwise.
         if (from.ch_layout.nb_channels == 1)
             av_opt_set_double(resampler_.get(), "rematrix_volume", std::numbers::sqrt2, 0);
+        // Speech of a film with six channels comes from the middle one, and would be heard at a third of its level: all
+        // are lowered until no sum of them could be too loud. Decimals bear one that is, and it is cut.
+        if (constexpr double anySum = 100; from.ch_layout.nb_channels > 2) {
+            av_opt_set_double(resampler_.get(), "rematrix_maxval", anySum, 0);
+            av_opt_set_sample_fmt(resampler_.get(), "internal_sample_fmt", AV_SAMPLE_FMT_FLTP, 0);
+        }
         to->format = AV_SAMPLE_FMT_S16;
         to->sample_rate = Sample::perSecond;
         av_channel_layout_default(&to->ch_layout, 2);
