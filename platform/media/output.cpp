@@ -9,6 +9,7 @@
 
 #include <pulse/pulseaudio.h>
 
+#include <condition_variable>
 #include <list>
 
 namespace platform {
@@ -72,6 +73,8 @@ public:
         hasFailed_ = true;
     }
     bool isOpen() const { return !hasFailed_; }
+    // It has ended, or the stream's device is there no more. Another try may find a new one.
+    bool isGone() const { return hasFailed_ && !standsStill_; }
 
 private:
     template<class T, void (*free)(T*)> using Part = std::unique_ptr<T, decltype([](T* part) { free(part); })>;
@@ -100,7 +103,8 @@ private:
                 return false;
             if (happened())
                 return true;
-            if (Clock::now() > end)  // looked at afterwards: this process may have stood still itself
+            standsStill_ = Clock::now() > end;  // looked at afterwards: this process may have stood still itself
+            if (standsStill_)
                 break;
             hasFailed_ = pa_mainloop_prepare(loop_.get(), longestSleep) < 0 || pa_mainloop_poll(loop_.get()) < 0
                 || pa_mainloop_dispatch(loop_.get()) < 0;
@@ -112,7 +116,7 @@ private:
     const Part<pa_mainloop, pa_mainloop_free> loop_{pa_mainloop_new()};
     Part<pa_context, leave> context_;
     Part<pa_stream, end> stream_;
-    bool hasFailed_ = false;
+    bool hasFailed_ = false, standsStill_ = false;
 };
 
 // Streams to which all of a sound has been sent. It is heard to its end, while scripts are told already. What they
@@ -202,17 +206,29 @@ void Output::setClock(MediaTime heard, MediaTime limit)
 
 void Output::send(std::stop_token stop, Sound& sound, const std::atomic<int>& volume)
 {
+    constexpr MediaTime betweenTries = std::chrono::seconds(1);
+    std::mutex mutex;
+    std::unique_lock lock(mutex);
+    std::condition_variable_any never;
+    for (MediaTime from = from_; !sendFrom(from, stop, sound, volume) && !stop.stop_requested() && from < until_;) {
+        never.wait_for(lock, stop, std::min(betweenTries, until_ - position()), [] { return false; });
+        from = position();
+    }
+}
+
+bool Output::sendFrom(MediaTime from, std::stop_token stop, Sound& sound, const std::atomic<int>& volume)
+{
     std::shared_ptr<Server> server = endings.take();
     const bool isNew = !server;
     if (isNew)
         server = std::make_shared<Server>();
     server->stop = stop;
     if (isNew && !server->connect())
-        return setClock(from_, until_);
-    sound.seek(from_);
-    const int64_t all = samplesIn(until_) - samplesIn(from_);
+        return setClock(from, until_), from == from_;
+    sound.seek(from);
+    const int64_t all = samplesIn(until_) - samplesIn(from);
     Sample buffer[Sample::perSecond / 50];
-    MediaTime heard = from_;
+    MediaTime heard = from;
     int64_t sent = 0;
     while (!stop.stop_requested()) {
         const std::span room(buffer, size_t(std::min(all - sent, std::ssize(buffer))));
@@ -221,7 +237,7 @@ void Output::send(std::stop_token stop, Sound& sound, const std::atomic<int>& vo
         if (samples.empty() || !server->write(samples))
             break;
         sent += std::ssize(samples);
-        const MediaTime written = from_ + timeOfSamples(sent);
+        const MediaTime written = from + timeOfSamples(sent);
         if (const std::optional<MediaTime> latency = server->latency())
             heard = std::max(heard, written - *latency);
         setClock(heard, written);
@@ -229,10 +245,11 @@ void Output::send(std::stop_token stop, Sound& sound, const std::atomic<int>& vo
     constexpr int64_t filling = Sample::perSecond / 10;  // of packed sound, which has whole blocks
     if (end_ == End::Sent && all - sent < filling && server->isOpen() && !stop.stop_requested()) {
         endings.add(std::move(server));
-        return setClock(until_, until_);
+        return setClock(until_, until_), true;
     }
     setClock(heard, until_);
     server->drain();
+    return !server->isGone();
 }
 
 }

@@ -24,6 +24,8 @@ public:
 
 private:
     void send(std::stop_token stop, Sound& sound, const std::atomic<int>& volume);
+    // False: the server has gone meanwhile.
+    bool sendFrom(MediaTime from, std::stop_token stop, Sound& sound, const std::atomic<int>& volume);
     void setClock(MediaTime heard, MediaTime limit);
 
     const End end_;

@@ -275,4 +275,15 @@ TEST_CASE("the sound server gets the stretch that is played, at its volume, and 
         std::this_thread::sleep_for(100ms);
     }
     kill(server, SIGCONT);
+
+    player->pause();
+
+    // One that starts anew gets the rest of what is playing.
+    const std::unique_ptr<Player> longer(OpenPlayer(makeClip("long.wav", "-ar 8000 -c:a pcm_u8", 120).c_str()));
+    longer->play(2min);
+    await([&] { return !stream().empty(); });
+    kill(server, SIGTERM);
+    await([&] { return stream().empty(); });
+    server = start(command);
+    await([&] { return !stream().empty(); });
 }
