@@ -5,6 +5,7 @@
 
 #include "platform/endrequest.h"
 #include "platform/input.h"
+#include "platform/wakefulness.h"
 #include "platform/window.h"
 
 #include <cassert>
@@ -36,6 +37,8 @@ void setTimer()
     // The sound server's clock is not quite ours, so it is looked at again before long.
     constexpr MediaTime longestSleep = 250ms;
     constexpr MediaTime sleepWhileBusy = 50ms;
+    KeepScreenOn(
+        std::ranges::any_of(openMedia, [](const auto& entry) { return entry.second.running && entry.second.screen; }));
     std::optional<MediaTime> sleep;
     if (!notices.empty())
         sleep = anyApplication(&MediaAttention::isBusy) ? sleepWhileBusy : MediaTime();
