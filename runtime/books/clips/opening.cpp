@@ -10,7 +10,6 @@
 #include "pcode/property.h"
 #include "platform/draw.h"
 #include "platform/input.h"
-#include "runtime/machine/plainvalues.h"
 #include "runtime/shared/environment.h"
 #include "runtime/viewers/needs.h"
 
@@ -31,7 +30,7 @@ Result<MPMEDIA> openMedia(const MPOPENPARMS& source, EngineErrors errors)
         return block.media;
     if (block.status == MediaError::NotFound)
         return Status::MediaNotFound;
-    return errors == EngineErrors::Raised ? raiseEngineError(block.status) : Status::MediaFailed;
+    return errors == EngineErrors::Raised ? raiseEngineError(block.status, source.file) : Status::MediaFailed;
 }
 
 Result<MPMEDIA> openBitmap(const RESREF& bitmap, EngineErrors errors)
@@ -71,7 +70,7 @@ Result<MPMEDIA> openDefined(const RESREF& clip, EngineErrors errors)
     TRY_SET(const ClipDefinition definition, ClipDefinition::load(clip));
     const Result<MPMEDIA> media = openSource(definition, errors);
     if (errors == EngineErrors::Raised && media.status() == Status::MediaNotFound)
-        return raiseError(SeverityValue, Status::MediaNotFound, textValue(definition.source)), Status::Failed;
+        return raiseClipError(Status::MediaNotFound, definition.source);
     return media;
 }
 

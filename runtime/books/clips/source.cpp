@@ -60,11 +60,12 @@ void fitToMedia(CLIPDEF& stored, MPMEDIABLOCK& block)
 
 Status tryOut(CLIPDEF& stored, const MPOPENPARMS& source)
 {
-    if (!mayBePlayed(source))
-        return Status::MediaNotFound;
     MPMEDIABLOCK block = blockOf(0);
+    if (!mayBePlayed(source))
+        return raiseClipError(Status::MediaNotFound, source.file);
     if (!mpOpenMedia(&block, &source))
-        return block.status == MediaError::NotFound ? Status::MediaNotFound : raiseEngineError(block.status);
+        return block.status == MediaError::NotFound ? raiseClipError(Status::MediaNotFound, source.file)
+                                                    : raiseEngineError(block.status, source.file);
     fitToMedia(stored, block);
     mpCloseMedia(&block);
     return Status::Ok;

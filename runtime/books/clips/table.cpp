@@ -8,6 +8,7 @@
 #include "media/attention.h"
 #include "runtime/books/clipproperties.h"
 #include "runtime/books/clips.h"
+#include "runtime/machine/plainvalues.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/state.h"
 #include "runtime/viewers/modaldialogs.h"
@@ -56,13 +57,25 @@ MediaState stateOf(MPMEDIA media)
     return mpMediaStatus(&block);
 }
 
+// A script that goes on after errors may compare sysError. Nobody does where the error ends it.
+Status raiseClipError(ErrorCode code, const std::string& file)
+{
+    const bool isFirst = !environment.severity;
+    raiseError(SeverityNumber, code);
+    if (isFirst && environment.suspend && !file.empty()) {
+        const std::string message(textOf(&environment, environment.text));
+        VALUEcopy(&environment, &environment.text, globalFrame, textValue(message + " (" + file + ")"));
+    }
+    return Status::Failed;
+}
+
 // Texts are found 3000 below these numbers, among those of multimedia.
-Status raiseEngineError(MediaError error)
+Status raiseEngineError(MediaError error, const std::string& file)
 {
     constexpr uint32_t firstOfEngine = 10000, aboveOfDevices = 14000, aboveOfEngine = 3000;
     const auto number = uint32_t(error);
-    raiseError(SeverityNumber, ErrorCode(uint16_t(number + (number < firstOfEngine ? aboveOfDevices : aboveOfEngine))));
-    return Status::Failed;
+    return raiseClipError(ErrorCode(uint16_t(number + (number < firstOfEngine ? aboveOfDevices : aboveOfEngine))),
+                          file);
 }
 
 VALUE valueOfClip(const RESREF& clip)

@@ -43,8 +43,9 @@ Result<MPMEDIA> readyMediaOf(const RESREF& clip);
 // For a request that tells nobody.
 MPMEDIABLOCK blockOf(MPMEDIA media);
 MediaState stateOf(MPMEDIA media);
-// Answers Failed.
-Status raiseEngineError(MediaError error);
+// Both answer Failed. Of many clips the message alone doesn't tell which it was, so it names the file, if there is one.
+Status raiseClipError(ErrorCode code, const std::string& file);
+Status raiseEngineError(MediaError error, const std::string& file = {});
 // A new value. emptyValue: see the script error.
 VALUE valueOfClip(const RESREF& clip);
 
