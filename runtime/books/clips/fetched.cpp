@@ -8,6 +8,8 @@
 #include "platform/download.h"
 #include "platform/file.h"
 #include "platform/separators.h"
+#include "platform/window.h"
+#include "runtime/shared/cursors.h"
 #include "util/browser.h"
 #include "util/paths.h"
 
@@ -47,6 +49,9 @@ std::string fetchSource(const std::string& url)
 {
     if (const auto known = copies.find(url); known != copies.end())
         return known->second;
+    // A film takes a while, and the window stands still for as long: the button is up again, and the pointer says why.
+    UpdateWindow(currentViewer().hwndClient);
+    const WaitCursor hourglass;
     const DOWNLOADCONTEXT* const task = GetTaskDownloadContext();
     char copy[localPathSize] = "";
     if (BRIS_URLDownloadEx(url.c_str(), nullptr, copy, sizeof copy, 0, task ? task->notifyWindow : 0) != FILE_DONE)
