@@ -35,10 +35,11 @@ constexpr NamedKey namedKeys[] = {
 // X11 numbers a key 8 higher than the keyboard does.
 constexpr uint32_t firstScan = 8, rightShift = 62, rightControl = 105, rightAlt = 108;
 
-// By which the desktop knows the keys that have gone down. These may do so in a window of Qt's, or without any key.
-std::map<uint32_t, uint32_t> codes = {{VK_RETURN, 36},     {VK_LCONTROL, 37},       {VK_RCONTROL, rightControl},
-                                      {VK_LSHIFT, 50},     {VK_RSHIFT, rightShift}, {VK_LMENU, 64},
-                                      {VK_RMENU, rightAlt}};
+// By the desktop's codes, as they went down last: Shift, Num Lock and layouts may make others of them before they come up.
+// These may go down in a window of Qt's, or without any event.
+std::map<uint32_t, uint32_t> keyOfCode = {{36, VK_RETURN},     {37, VK_LCONTROL},       {rightControl, VK_RCONTROL},
+                                          {50, VK_LSHIFT},     {rightShift, VK_RSHIFT}, {64, VK_LMENU},
+                                          {rightAlt, VK_RMENU}};
 
 }
 
@@ -114,8 +115,12 @@ void modifiersAre(const QInputEvent& event)
 
 void keysAre(const std::bitset<256>& held)
 {
-    for (const auto& [key, code] : codes)
-        keyIs(key, held[code & 0xFF]);
+    std::bitset<256> down;
+    for (const auto& [code, key] : keyOfCode)
+        if (held[code & 0xFF])
+            down.set(key);
+    for (const auto& [code, key] : keyOfCode)
+        keyIs(key, key && down[key]);
 }
 
 void postKey(HWND top, const QKeyEvent& event, bool unheard)
@@ -123,7 +128,7 @@ void postKey(HWND top, const QKeyEvent& event, bool unheard)
     const bool down = event.type() == QEvent::KeyPress;
     if (!down && event.isAutoRepeat())
         return;  // a held key sends pairs
-    const uint32_t key = virtualKeyOf(event);
+    uint32_t key = virtualKeyOf(event);
     std::string characters = down ? InCodePage(event.text().toStdU16String()) : "";
     // The desktop makes no difference; programs know the key that deletes a word by its character.
     if (down && key == VK_BACK && event.modifiers() & Qt::ControlModifier)
@@ -138,8 +143,10 @@ void postKey(HWND top, const QKeyEvent& event, bool unheard)
     else if (isForeign && event.modifiers() & Qt::ControlModifier)
         characters = hasLatin ? std::string(1, char(key - 'A' + 1)) : "";
     if (desktopFrames() && event.nativeScanCode()) {  // else it tells nothing of the locks
-        if (key)
-            codes[key] = event.nativeScanCode();
+        uint32_t& pressed = keyOfCode.try_emplace(event.nativeScanCode(), key).first->second;
+        if (down && pressed != key)
+            keyIs(std::exchange(pressed, key), false);
+        key = pressed;
         constexpr uint32_t capsLock = 2, numLock = 16;
         if (key != VK_CAPITAL)
             keyToggledIs(VK_CAPITAL, event.nativeModifiers() & capsLock);
