@@ -28,7 +28,7 @@ void StartQt(int& argc, char** argv);
 void EndQt();
 
 void PostInput(Input input);
-// Puts right what has been missed, as another program had the keyboard.
+// Puts right what has been missed of a key or a button, as another program had them.
 void keyIs(uint32_t key, bool down);
 // Brings drawn pixels to the screen; called by sleeps, waits and GetTickCount.
 void ShowDrawn();

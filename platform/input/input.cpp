@@ -393,8 +393,10 @@ bool takeInput(Queue& queue, MSG* message, const Filter& filter, bool remove)
         const uint32_t key = keyOf(raw.input);
         // With all that follow: letters keep their order.
         keysWait = keysWait || waitsForFocus(queue, raw.input);
-        if ((keysWait && !isMouse(raw.input.message)) || (key && wait[key]))
+        if ((keysWait && !isMouse(raw.input.message)) || (key && wait[key])) {
+            wait[key] = true;
             continue;
+        }
         const Outcome outcome = take(queue, raw, message, filter, remove);
         if (outcome == Outcome::Taken)
             return true;
@@ -406,11 +408,12 @@ void keepReleaseBack(uint32_t key) { pressedIn.at(key) = 0; }
 
 void keyIs(uint32_t key, bool down)
 {
-    // Alt was for the desktop, and opens no menu.
+    // Alt was for the desktop, and opens no menu. A button that has come up elsewhere clicks on nothing here.
+    const bool isForOther = keyWithoutSide(key) == VK_MENU || key <= VK_MBUTTON;
     if (down != keyIsDown(key))
         PostInput({.message = down ? WM_KEYDOWN : WM_KEYUP,
                    .key = key,
-                   .unheard = down || keyWithoutSide(key) == VK_MENU,
+                   .unheard = down || isForOther,
                    .characters = {},
                    .screen = {}});
 }

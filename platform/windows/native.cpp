@@ -57,6 +57,15 @@ uint32_t heldIn(const QSinglePointEvent& mouse)
         | (with & Qt::ControlModifier ? MK_CONTROL : 0);
 }
 
+// Its own button comes by the event itself.
+void otherButtonsAre(const QSinglePointEvent& mouse)
+{
+    for (const auto& [button, key] :
+         {std::pair{Qt::LeftButton, VK_LBUTTON}, {Qt::RightButton, VK_RBUTTON}, {Qt::MiddleButton, VK_MBUTTON}})
+        if (button != mouse.button())
+            keyIs(uint32_t(key), mouse.buttons() & button);
+}
+
 bool isHeard(const QKeyEvent& pressed)
 {
     const int key = pressed.key();
@@ -183,7 +192,9 @@ bool Native::event(QEvent* event)
     const bool isClick = event->type() == QEvent::MouseButtonPress, isKey = event->type() == QEvent::KeyPress;
     const bool unheard = (isClick && !hearsClick(static_cast<QMouseEvent*>(event)->timestamp()))
         || (isKey && !isHeard(*static_cast<QKeyEvent*>(event)));
-    if (event->isInputEvent() && event->type() != QEvent::Enter && desktopFrames())
+    // While another program has it, the mouse tells of its keys, too, but not of their end.
+    const bool hasKeyboard = desktopFrames() && QGuiApplication::focusWindow();
+    if (event->isInputEvent() && event->type() != QEvent::Enter && hasKeyboard)
         modifiersAre(*static_cast<QInputEvent*>(event));
     if (!unheard && (isClick || isKey)) {
         noteUserActs(static_cast<QInputEvent*>(event)->timestamp());
@@ -234,6 +245,7 @@ bool Native::event(QEvent* event)
     case QEvent::MouseMove: {
         const auto* mouse = static_cast<QMouseEvent*>(event);
         uint32_t message = WM_MOUSEMOVE;
+        otherButtonsAre(*mouse);
         if (event->type() != QEvent::MouseMove) {
             const Qt::MouseButton button = mouse->button();
             if (button != Qt::LeftButton && button != Qt::RightButton && button != Qt::MiddleButton)
