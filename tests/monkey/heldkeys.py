@@ -37,6 +37,8 @@ script button "asks"
 outside xev -name Other -geometry 300x200+900+700 >/dev/null &
 outside xdotool search --name "^Other" windowactivate --sync
 outside xdotool search --name "case.vlk" windowactivate --sync
+outside xdotool key Num_Lock
+outside sed -i 's|<keyboard>|&<keybind key="A-Tab"><action name="NextWindow"/></keybind>|' ../openbox.xml && openbox --reconfigure
 """
 
 # Keys behind a search in the same command would go to that window alone, past the keyboard.
@@ -44,8 +46,16 @@ HERE, THERE = (f'search --name "{name}" windowactivate' for name in ("case.vlk",
 # By their places on the keyboard, as xdotool presses the left Ctrl with the right one. Scripts have a number for each and
 # one for both sides.
 CONTROL, RIGHT_CONTROL, SHIFT, RIGHT_SHIFT, ALT, RETURN = 37, 105, 50, 62, 64, 36
+KEYPAD_LEFT = 83  # with Num Lock a 4, unless Shift is held
+MODIFIERS = {CONTROL, RIGHT_CONTROL, SHIFT, RIGHT_SHIFT, ALT}
+BUTTON = 1  # the mouse's
 KEYS = {CONTROL: (162, 17), RIGHT_CONTROL: (163, 17), SHIFT: (160, 16), RIGHT_SHIFT: (161, 16), ALT: (164, 18),
-        114: (39,), 111: (38,), RETURN: (13,), 38: (65,), 53: (88,), 65: (32,)}
+        114: (39,), 111: (38,), RETURN: (13,), 38: (65,), 53: (88,), 65: (32,), KEYPAD_LEFT: (37, 100), BUTTON: (1,)}
+IN_PAGE, IN_OTHER, BESIDE = "mousemove 400 350", "mousemove 1000 850", "mousemove 800 300"
+
+
+def release(key):
+    return "mouseup 1" if key == BUTTON else f"keyup {key}"
 
 
 class User:
@@ -55,7 +65,8 @@ class User:
         self.lines = [BEGIN.format(seed=seed)]
 
     def do(self, *commands):
-        self.lines.append("outside " + "; ".join("xdotool " + command for command in commands) + "\n")
+        # Of a button that came up elsewhere the reader hears as the mouse comes back.
+        self.lines.append("outside " + "; ".join("xdotool " + command for command in (*commands, IN_PAGE)) + "\n")
 
     def change_key(self):
         """A key goes down, or one that is held comes up."""
@@ -63,21 +74,32 @@ class User:
         if held and self.random.random() < 0.6:
             key = held.pop(self.random.randrange(len(held)))
             # Alone it opens the menus.
-            return f"keyup {key}" + ("; xdotool key Escape key Escape" if key == ALT else "")
+            return release(key) + ("; xdotool key Escape key Escape" if key == ALT else "")
         key = self.random.choice([k for k in KEYS if k not in held])
         # Alt and a letter work the menus, and both Shift keys end a script.
         if ALT in held or (key == ALT and held) or {key, *held} >= {SHIFT, RIGHT_SHIFT}:
             return HERE
         held.append(key)
-        return f"keydown {key}"
+        return f"{self.move_mouse()} mousedown 1" if key == BUTTON else f"keydown {key}"
+
+    def move_mouse(self):
+        return self.random.choice((IN_PAGE, IN_OTHER, BESIDE))
+
+    def switch(self):
+        """The window manager keeps the keyboard until Alt comes up. A slow one hears that as long as Tab is held."""
+        if MODIFIERS & {*self.held}:
+            return HERE
+        meanwhile = release(self.held.pop()) if self.held else ""
+        return f"keydown {ALT} keydown Tab {meanwhile} keyup {ALT} keyup Tab"
 
     def changes(self):
         """Some at once, here and there."""
-        moves = [self.change_key, self.change_key, self.change_key, lambda: HERE, lambda: THERE]
+        moves = [self.change_key, self.change_key, self.change_key, self.move_mouse, self.switch,
+                 lambda: HERE, lambda: THERE]
         return [self.random.choice(moves)() for _ in range(self.random.randint(1, 6))]
 
     def while_a_script_works(self):
-        acts = "; ".join("xdotool " + command for command in ["click 1", *self.changes()])
+        acts = "; ".join("xdotool " + command for command in ["click 1", *self.changes(), IN_PAGE])
         self.lines.append(f"outside (until test -e works; do sleep 0.02; done; {acts}; touch done) >/dev/null 2>&1 &\n"
                           'click on button "slow"\n')
 
@@ -87,7 +109,7 @@ class User:
         self.do(f"keydown {RETURN}")
 
     def let_go_and_write(self):
-        self.do(*(f"keyup {key}" for key in self.held), HERE)
+        self.do(*map(release, self.held), HERE)
         self.held.clear()
         self.check()
         self.lines.append('key keyEscape\nkey keyEscape\n'
