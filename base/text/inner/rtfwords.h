@@ -50,14 +50,21 @@ template<class Value, size_t count> std::string_view nameOf(const Word<Value> (&
     return found == std::end(table) ? "" : found->name;
 }
 
-enum class Destination : uint8_t { Document, Fonts, Colors, Information, Picture, Entered, Spare, Skipped, Unreadable };
-
 // clang-format off
+enum class Destination : uint8_t {
+    Document, Fonts, Colors, Information, Picture, Entered,
+    Better, Spare,  // the same for readers of today, and for others
+    Value,          // of something that is drawn; a picture is one
+    Skipped, Unreadable,
+};
+
 inline constexpr Word<Destination> destinations[] = {
     {"rtf", Destination::Document},       {"fonttbl", Destination::Fonts},    {"colortbl", Destination::Colors},
     {"info", Destination::Information},   {"pict", Destination::Picture},     {"hotword", Destination::Unreadable},
     {"field", Destination::Entered},      {"xe", Destination::Entered},       {"tc", Destination::Entered},
-    {"shppict", Destination::Entered},    {"nonshppict", Destination::Spare},
+    {"shppict", Destination::Better},     {"nonshppict", Destination::Spare},
+    {"shpinst", Destination::Better},     {"shprslt", Destination::Spare},
+    {"sn", Destination::Skipped},         {"sv", Destination::Value},
     {"stylesheet", Destination::Skipped}, {"annotation", Destination::Skipped},
     {"header", Destination::Skipped},     {"headerl", Destination::Skipped},  {"headerr", Destination::Skipped},
     {"headerf", Destination::Skipped},    {"footer", Destination::Skipped},   {"footerl", Destination::Skipped},

@@ -96,9 +96,16 @@ private:
         case Destination::Unreadable:
             scanner_.stop();
             return RtfUnit::Stopped;
+        case Destination::Better:
+            context_.picture.given = 0;
+            return enterGroup();
         case Destination::Spare:
-            // For readers that couldn't take the picture before it.
             if (!(context_.picture.given & RtfPicture::File))
+                return enterGroup();
+            break;
+        case Destination::Value:
+            scanner_.take();
+            if (scanner_.peek().kind == Token::Open)
                 return enterGroup();
             break;
         case Destination::Skipped:
