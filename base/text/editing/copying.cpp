@@ -41,7 +41,8 @@ ENVPACKET* clientsPacket()
 Status copyToClipboard(const StoredText& text, TextRange range)
 {
     ClipFormats formats;
-    if (range.isEmpty() || (mayCopyScripts() && !formats.add(storeFormats.text, selectionAsStream(text, range)))
+    const HGLOBAL stream = range.isEmpty() || !mayCopyScripts() ? 0 : selectionAsStream(text, range);
+    if (range.isEmpty() || (mayCopyScripts() && !formats.add(storeFormats.text, stream))
         || !formats.addBytes(CF_TEXT, textOf(text, range)))
         return Status::CopyFailed;
     if (const Result<std::string> richText = fieldToRtf(text, clientsPacket(), range, PictureData::Included);
@@ -50,7 +51,9 @@ Status copyToClipboard(const StoredText& text, TextRange range)
     formats.addBytes(RegisterClipboardFormat("HTML"), fieldToHtml(text, range));
     if (const RESSLOT* const graphic = range.length() == 1 ? text.runGraphic(text.findRun(range.from).run()) : nullptr)
         wwSelectionPictures(formats, *graphic);
-    return formats.handOver(storeContext.instance->window);
+    TRY(formats.handOver(storeContext.instance->window));
+    copiedFromFocus = stream;
+    return Status::Ok;
 }
 
 Status removeAsStep(CurrentText& text, TextRange range, TextStep step)
@@ -61,6 +64,8 @@ Status removeAsStep(CurrentText& text, TextRange range, TextStep step)
 }
 
 }
+
+HANDLE copiedFromFocus = 0;
 
 TextRange widenedSelection(const CurrentText& text)
 {

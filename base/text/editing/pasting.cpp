@@ -128,7 +128,9 @@ Result<int> pasteIntoLine(StoredText& text, TextRange range, uint32_t format, HA
                 font.setFace(symbolFace);
             font.style = uint8_t((font.style & ~FDESC::ScriptPosition) | (given.style & FDESC::ScriptPosition));
         }));
-        TRY(setRangeColor(text, text.field().stroke(), range.from, count));
+        TRY_SET(const std::span<TextRun> runs, text.splitRunsForRange(range.from, range.from + count));
+        for (TextRun& run : runs)
+            run.hasColor = false;
     }
     return count;
 }
@@ -149,9 +151,10 @@ Status pasteCommand(CurrentText& text, const PASTEINFO* request)
 
     endTyping(text);
     const AtExit restoreCursor([before = SetCursor(LoadCursor(0, IDC_WAIT))] { SetCursor(before); });
+    // Words that are moved within a line stay as they are.
+    const bool isForLine = text.field().singleLine && data != copiedFromFocus;
     const Result<int> inserted = undoOnceDone(text, TextStep::Paste, [&] {
-        return text.field().singleLine ? pasteIntoLine(text, selected, format, data)
-                                       : paste(text, selected, format, data);
+        return isForLine ? pasteIntoLine(text, selected, format, data) : paste(text, selected, format, data);
     });
     text.mergeRuns();
     text.markLayoutStale();

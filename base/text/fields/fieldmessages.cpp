@@ -51,8 +51,10 @@ Outcome changeFocus(CurrentText& text, ARG first, ARG second)
 {
     const FocusChange kind{LOWORD(first)};
     const uint16_t cause = HIWORD(first);
-    if (kind == FocusChange::Lost || kind == FocusChange::Got)
+    if (kind == FocusChange::Lost || kind == FocusChange::Got) {
         typedIntoList = {};
+        copiedFromFocus = 0;
+    }
     if (kind != FocusChange::Refresh) {
         if (kind != FocusChange::NewLevel)
             wwUndoEndGroup();

@@ -53,6 +53,8 @@ int stepFrom(const StoredText& text, int position, Towards side, Step step);
 Status copySelection(const CurrentText& text);
 Status cutSelection(CurrentText& text);
 Status clearSelection(CurrentText& text);
+// What the clipboard has from the field that has the focus, since it has it; 0: nothing.
+extern HANDLE copiedFromFocus;
 // The request may be null. After a failure text and selection are as they were.
 Status pasteCommand(CurrentText& text, const PASTEINFO* request);
 
