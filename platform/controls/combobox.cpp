@@ -7,6 +7,7 @@
 #include "platform/input.h"
 #include "platform/monitor.h"
 #include "platform/text.h"
+#include "platform/typedbeginning.h"
 
 #include <utility>
 
@@ -51,6 +52,7 @@ private:
     LRESULT handleBox(uint32_t message, WPARAM wParam, LPARAM lParam, bool& done);
 
     HWND edit_ = 0, list_ = 0;
+    TypedBeginning typed_;
     int fullHeight_ = 0;  // with the list
     int chosen_ = -1;     // before the list dropped down
     bool open_ = false, focused_ = false, quiet_ = false, laysOut_ = false;
@@ -281,13 +283,13 @@ bool ComboBox::takeKey(uint32_t message, WPARAM key)
             return true;
         if (hasEdit())
             return false;
-        const char text[] = {char(key), 0};
-        const int now = int(askList(LB_GETCURSEL));
-        const int found =
-            uint8_t(key) > ' ' ? int(askList(LB_FINDSTRING, WPARAM(now), reinterpret_cast<LPARAM>(text))) : LB_ERR;
-        if (found != LB_ERR && open_)
+        const int found = uint8_t(key) < ' '
+            ? -1
+            : typed_.find(char(key), int(askList(LB_GETCOUNT)), int(askList(LB_GETCURSEL)),
+                          [&](int item) { return textOf(item); });
+        if (found >= 0 && open_)
             askList(LB_SETCURSEL, WPARAM(found));
-        else if (found != LB_ERR)
+        else if (found >= 0)
             choose(found);
         return true;
     }
