@@ -127,10 +127,14 @@ QString WithTrueNames(std::string_view text)
         const std::string mark = lower.substr(at, 1 + markLength), name = nameOfMark(mark.substr(1));
         const std::string marked = name.empty() ? "" : CharLower(std::string_view(shownPart(name)));
         const size_t inName = marked.find(mark);
-        if (inName == marked.npos || at < done + inName || lower.compare(at - inName, marked.size(), marked) != 0)
+        const size_t toMark = inName + mark.size();
+        if (inName == marked.npos || at < done + inName || lower.compare(at - inName, toMark, marked, 0, toMark) != 0)
             continue;
-        shown += QString::fromStdU16String(Wide(text.substr(done, at - inName - done))) + QString::fromStdString(name);
-        done = at - inName + marked.size();
+        // What is printed has the name of its book without the ending.
+        const size_t missing = lower.compare(at - inName, marked.size(), marked) == 0 ? 0 : marked.size() - toMark;
+        shown += QString::fromStdU16String(Wide(text.substr(done, at - inName - done)))
+            + QString::fromStdString(name.substr(0, name.size() - missing));
+        done = at - inName + marked.size() - missing;
     }
     return shown + QString::fromStdU16String(Wide(text.substr(done)));
 }

@@ -428,7 +428,11 @@ void fillInError(std::string& line)
     const auto text = texts.find(std::stoi(line.substr(2)));
     if (text == texts.end())
         return fail("docs/reference/errors.md explains what is no error: " + line);
-    line = filledIn(line, {text->second});
+    // A row may tell more of the value than that there is one.
+    const std::string_view whole = text->second, told = std::string_view(line).substr(line.find('|', 2) + 2);
+    const size_t value = whole.find("…");
+    if (value == whole.npos || !told.starts_with(whole.substr(0, value)))
+        line = filledIn(line, {text->second});
 }
 
 // The anchor of a heading in a link.
