@@ -11,6 +11,7 @@
 #include "runtime/machine/routines.h"
 #include "runtime/shared/endingscripts.h"
 #include "runtime/shared/needs.h"
+#include "util/break.h"
 
 #include <algorithm>
 
@@ -25,6 +26,8 @@ VALUE answerOf(const Result<std::string>& prompt, VALUE whenCancelled)
         reportOutcome(Outcome::Cancel);
         return whenCancelled;
     }
+    // Both Shift keys may have been down for capitals in the answer. Whoever still holds them is heard at the next look.
+    forgetBreak();
     if (!prompt)
         raiseError(SeverityNumber, prompt.status());
     if (!prompt || !newString(&environment, &text, *prompt))
