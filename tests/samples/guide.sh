@@ -28,11 +28,12 @@ sed "s|@book@|$work/hello.vlk|" "$here/guide.txt" > "$work/book.txt"
 echo > "$work/empty.txt"
 "$programs/makebook" "$work/other.vlk" "$work/empty.txt"
 convert -size 32x32 xc:red "BMP3:$work/red.bmp"
-# Where decimals have a comma: what authors copy from the guide has to run there, too.
+# Where decimals have a comma: what authors copy from the guide has to run there, too. Not in German, of which other tests
+# have texts of their own beside the programs.
 try() {
     mkdir "${1%.txt}"
     cp "$work"/{other.vlk,red.bmp,sample.jpg} "$1" "${1%.txt}"
-    said=$(env LC_ALL=de_DE.UTF-8 "$programs/makebook" "${1%.txt}/made.vlk" "${1%.txt}/${1##*/}" 2>&1) || echo "$said"
+    said=$(env LC_ALL=it_IT.UTF-8 "$programs/makebook" "${1%.txt}/made.vlk" "${1%.txt}/${1##*/}" 2>&1) || echo "$said"
 }
 export -f try
 export work programs
