@@ -131,12 +131,6 @@ struct Turns {
         times.reserve(count);
     }
 
-    // The reader pauses before it sends Idle, and a click would wait for that.
-    void afterPauses(int pauses)
-    {
-        whenIdleAgain([=, this] { pauses > 1 ? afterPauses(pauses - 1) : next(); });
-    }
-
     void next()
     {
         if (times.size() == 100 || times.size() == count)
@@ -149,7 +143,7 @@ struct Turns {
         }
         whenIdleAgain([this, begun = Clock::now()] {
             times.push_back(Clock::now() - begun);
-            afterPauses(4);
+            next();
         });
         clickNext();
     }
@@ -175,6 +169,7 @@ int main(int, char** argv)
     std::setvbuf(stdout, nullptr, _IOLBF, 0);
     const auto compare = [] {
         turnInQt();
+        TestClock(0);  // the reader rests before it sends Idle, and that takes no time now
         turnThrough(fewPages, [] { whenIdleAgain([] { turnThrough(10'000, [] {}); }); });
     };
     return runInNewBook(argv, compare) ? EXIT_SUCCESS : EXIT_FAILURE;

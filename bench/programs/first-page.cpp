@@ -10,6 +10,7 @@
 int main(int argc, char** argv)
 {
     return PlatformRun(argc, argv, [](HMODULE program, const char* commandLine, int show) {
+        TestClock(0);  // so the rests before the first ticks of Idle take no time
         TestWhenIdle([] { _exit(write(1, "!", 1) == 1 ? 0 : 1); });
         return runStartProgram(readerProgram, program, commandLine, show);
     });
