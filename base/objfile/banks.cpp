@@ -4,9 +4,12 @@
 // - A handle in use names a record that is there, and the record names the handle.
 // - No heap is empty: a bank goes with its last record.
 // - segmentOfSlot knows the memory of all banks.
+//
+// Records move and go only in resizeHandle, freePlace and release, which count that.
 
 #include "base/objfile/banks.h"
 
+#include "base/objfile/changes.h"
 #include "common/guards.h"
 
 #include <algorithm>
@@ -36,6 +39,7 @@ void setOwner(const Bank& bank, ObjSegment* owner)
 
 void release(Bank& bank)
 {
+    bookChanges.ofPlaces++;
     if (bank.memory) {
         setOwner(bank, nullptr);
         SlotFree(slotOf(bank.memory));
@@ -123,6 +127,7 @@ Result<RecordHandle> allocate(SegmentTables& t, uint32_t size, uint16_t notIn = 
 
 void freePlace(SegmentTables& t, RecordHandle place)
 {
+    bookChanges.ofPlaces++;
     Bank& bank = t.banks[place.bank];
     if (bank.state == BankState::Heap) {
         ObjArenaFree(bank.arena(), place.offset - headBytes);
@@ -443,6 +448,7 @@ Result<void> ObjSegment::resizeHandle(uint16_t handle, uint32_t size)
         return Status::Damaged;
     if (size > recordAtMost)
         return Status::TooLarge;
+    bookChanges.ofPlaces++;
     RecordHandle& place = tables->handles[handle];
     if (const uint32_t before = sizeAt(*tables, place); size > before)
         TRY(reserveInBook(*this, size - before));

@@ -15,6 +15,8 @@ struct BookChanges {
     // Without mere changes of values. While this one stays, objects and pages keep their names,
     // order and owners, and what was marked as changed still is.
     uint64_t ofStructure = 1;
+    // While this one stays, each record with a near handle lies where it did.
+    uint64_t ofPlaces = 1;
     // Set by whoever knows that the work in hand changes only a value, such as a colour or a text.
     bool onlyValues = false;
 };
@@ -29,6 +31,7 @@ inline void countChangeOfStructure()
 {
     bookChanges.all++;
     bookChanges.ofStructure++;
+    bookChanges.ofPlaces++;
 }
 
 inline void countChange() { bookChanges.onlyValues ? countChangeOfValue() : countChangeOfStructure(); }

@@ -246,6 +246,14 @@ IN_THE_LOOP const LastHandler* recallHandler(Environment& env, const Instruction
     return &last;
 }
 
+// The number that the instruction has read or set in these objects before, if it still lies there.
+IN_THE_LOOP const StoredNumber* recallNumber(const Environment& env, const Instruction* sender, MessageObjects objects)
+{
+    const uint64_t receivers = identity(env.heap, objects);
+    const KnownHandler& known = knownHandler(sender, receivers);
+    return known.fits(sender, receivers) && known.number.isThere() ? &known.number : nullptr;
+}
+
 // Other values than references may come to mean something else without anybody noticing.
 void rememberHandler(const Instruction* sender, MessageObjects objects, Addr32 handler)
 {
@@ -956,6 +964,19 @@ L_OP_FORWARD_ACCESSOR : {
         sp = arguments;
         *--sp = argumentBytes + (wantsValue ? 0u : 4u);
         goto callPlace;
+    }
+    if (const StoredNumber* const number = recallNumber(env, ip, objects)) {
+        if (wantsValue) {
+            sp = arguments;
+            *--sp = number->value().word;
+            NEXT;
+        }
+        if (kindOf({*arguments}) == KindInteger && env.instance) {
+            NOTE();
+            changeNumber(*number, {*arguments});
+            sp = arguments + 1;
+            NEXT;
+        }
     }
     SAVE();
     const uint32_t section = HeapEnterCritSect(env.heap);

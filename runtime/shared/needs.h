@@ -7,6 +7,7 @@
 namespace base {
 enum class SaveKind : uint16_t;
 struct FoundChunk;
+struct StoredNumber;
 }
 
 namespace runtime {
@@ -48,9 +49,9 @@ enum class PasswordCheck : uint16_t {
 // Properties that no handler answers.
 VALUE PropFallbackGetArgs(VALUE object, const char* name, uint16_t count, const VALUE* arguments);
 int PropFallbackSetArgs(VALUE object, const char* name, VALUE value, uint16_t count, const VALUE* arguments);
-// Those that only the object itself has; noValue: it has none of this name.
-VALUE getUserProperty(VALUE object, const char* name);
-void setUserProperty(VALUE object, const char* name, VALUE value);
+// Those that only the object itself has; noValue: it has none of this name. Both can tell where a whole number lies.
+VALUE getUserProperty(VALUE object, const char* name, StoredNumber* number = nullptr);
+void setUserProperty(VALUE object, const char* name, VALUE value, StoredNumber* number = nullptr);
 
 // Errors.
 void ReportPendingScriptError();

@@ -389,6 +389,22 @@ std::span<std::byte> UserPropGetText(OP owner, uint16_t list, const char* name)
     return bytes ? *bytes : std::span<std::byte>();
 }
 
+StoredNumber findStoredNumber(OP owner, uint16_t list, const char* name, uint16_t hash)
+{
+    const auto entry = findEntry(owner, list, name, hash);
+    if (!entry || !*entry || (*entry)->kind != UserPropKind::Near)
+        return {};
+    const auto record = recordOfNearHandle(owner, (*entry)->value);
+    return record.size() < sizeof(uint64_t) ? StoredNumber() : StoredNumber{record.data(), bookChanges.ofPlaces};
+}
+
+void changeNumber(const StoredNumber& number, VALUE value)
+{
+    storeNumber<uint32_t>(number.record + StoredNumber::headBytes, value.word);
+    const Replaced kind(bookChanges.onlyValues, true);
+    touch(number.record);
+}
+
 Result<uint32_t> UserPropGetSize(OP owner, uint16_t list, const char* name)
 {
     auto request = USERPROPREQ::ofBytes(name ? name : "", nullptr, 0);

@@ -120,18 +120,13 @@ bool reachNumber(Slot slot, VALUE reference, USERPROPREQ& request)
     const uint16_t list = kindOf(reference) == KindCdbBook ? bookOf(record).userProperties
         : kindOf(reference) == KindCdbLayer                ? layerOf(record).userProperties
                                                            : scriptedOf(record).userProperties;
-    const auto stored = UserPropGetText(record, list, request.name);
-    if (stored.size() < sizeof(uint16_t) || loadNumber<uint16_t>(stored.data()) != KindInteger)
+    request.number = findStoredNumber(record, list, request.name, request.hash);
+    if (!request.number.isThere())
         return false;
-    if (slot == Slot::Get) {
-        request.value = VALUEloadFromStream(request.packet, stored);
-        return true;
-    }
-    if (VALUEstreamSize(request.packet, request.value) != stored.size())
-        return false;
-    VALUEstoreToStream(request.packet, request.value, stored);
-    const Replaced kind(bookChanges.onlyValues, true);
-    touch(record);
+    if (slot == Slot::Get)
+        request.value = request.number.value();
+    else
+        changeNumber(request.number, request.value);
     return true;
 }
 

@@ -288,17 +288,22 @@ void setOfType(uint16_t type, Property property, VALUE value, VALUE object)
     }
 }
 
-VALUE getUserProperty(VALUE object, const char* name)
+VALUE getUserProperty(VALUE object, const char* name, StoredNumber* number)
 {
     auto request = USERPROPREQ::ofValue(&environment, name);
-    return Subject(object).get(Property::UserProperty, &request, {}) ? request.value : noValue;
+    const bool isThere = Subject(object).get(Property::UserProperty, &request, {}).has_value();
+    if (number)
+        *number = request.number;
+    return isThere ? request.value : noValue;
 }
 
-void setUserProperty(VALUE object, const char* name, VALUE value)
+void setUserProperty(VALUE object, const char* name, VALUE value, StoredNumber* number)
 {
     // To the store, noValue would mean bytes in place of a value.
     auto request = USERPROPREQ::ofValue(&environment, name, value == noValue ? emptyValue : value);
     Subject(object).set(Property::UserProperty, &request, {});
+    if (number)
+        *number = request.number;
 }
 
 BUILTIN(PropertyGetByName, getByName)

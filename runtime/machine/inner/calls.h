@@ -2,6 +2,7 @@
 // everything that is not done in a few instructions.
 #pragma once
 
+#include "base/model/storednumber.h"
 #include "runtime/machine/dispatch.h"
 #include "runtime/machine/inner/code.h"
 #include "runtime/machine/known.h"
@@ -148,6 +149,7 @@ struct KnownHandler {
     VALUE owner;
     Code* code = nullptr;
     uint8_t runMode = 0;
+    StoredNumber number = {};  // the property, when no handler answers for it
 
     bool fits(const Instruction* asking, uint64_t asked) const
     {

@@ -93,14 +93,19 @@ Addr32 access(const Instruction* site, uint16_t category, bool forward, const st
         if (environment.severity)
             return 0;
         if (isSimple)
-            known = {site, receivers, handlerGeneration, {}, nullptr, 0};
+            known = {site, receivers, handlerGeneration, {}, nullptr};
     }
     // However far the message has come, it means the property of the object that it was sent to.
-    if (isSimple && count == 0 && sets)
-        setUserProperty(objects.target, nameOf(name), values[0]);
-    else if (isSimple && count == 0)
-        *value = getUserProperty(objects.target, nameOf(name));
-    else if (sets)
+    if (isSimple && count == 0) {
+        StoredNumber number;
+        if (sets)
+            setUserProperty(objects.target, nameOf(name), values[0], &number);
+        else
+            *value = getUserProperty(objects.target, nameOf(name), &number);
+        // A page that had to be loaded for this may have run scripts.
+        if (known.fits(site, receivers))
+            known.number = number;
+    } else if (sets)
         PropFallbackSetArgs(objects.target, nameOf(name), values[0], count, values + 1);
     else
         *value = PropFallbackGetArgs(objects.target, nameOf(name), count, values);

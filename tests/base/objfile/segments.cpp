@@ -1,6 +1,7 @@
 // Records that are named by handles, in a segment without a file.
 
 #include "base/objfile/banks.h"
+#include "base/objfile/changes.h"
 #include "base/objfile/file.h"
 #include "base/objfile/near.h"
 #include "common/guards.h"
@@ -178,6 +179,32 @@ TEST_CASE("records with handles keep their bytes through changes, compaction, fi
         for (const Bank& bank : holder->segment.tables->banks)
             CHECK(!bank.memory);
     }
+}
+
+TEST_CASE("whoever remembers where records lie hears when one has moved or gone")
+{
+    const Replaced quietly(bookChanges.onlyValues, true);  // all that isn't a mere change of a value counts anyway
+    std::mt19937 random(1);
+    auto holder = std::make_unique<Segment>();
+    holder->create();
+    Records records;
+    for (int step = 0; step < 2000; step++) {
+        CAPTURE(step);
+        std::map<uint16_t, OP> places;
+        for (const auto& [handle, bytes] : records)
+            places[handle] = holder->segment.handleAddress(handle);
+        const uint64_t before = bookChanges.ofPlaces;
+        if (step % 50 == 0)
+            REQUIRE(holder->segment.compactBanks());
+        else
+            change(holder->segment, records, random);
+        if (bookChanges.ofPlaces == before)
+            for (const auto& [handle, place] : places)
+                REQUIRE(holder->segment.handleAddress(handle) == place);
+    }
+    const uint64_t before = bookChanges.ofPlaces;
+    holder.reset();
+    CHECK(bookChanges.ofPlaces != before);
 }
 
 TEST_CASE("compaction joins banks instead of giving each record one")

@@ -80,13 +80,14 @@ void ModelBook::change(bool withFailures)
     else if (work <= 12)
         rename(anyThingIn(layer), undone);
     else if (work <= 15)
-        setUserProperty(anyThingIn(layer));
+        any(2) ? setNumber(anyThingIn(layer)) : setUserProperty(anyThingIn(layer));
     else if (work <= 18)
         giveScript(anyThingIn(layer));
     else if (work <= 21)
         forEach(layer, [&](Thing& thing) { any(2) ? setText(thing) : void(); });
     else
         setRecordText();
+    verifyNumbers();
 }
 
 void ModelBook::addPages(int count)
@@ -105,6 +106,7 @@ void ModelBook::addAllClasses()
         Thing& made = pages[shown_].members.back();
         rename(made, false);
         setUserProperty(made);
+        setNumber(made);
         giveScript(made);
         setText(made);
     }
@@ -129,6 +131,7 @@ void ModelBook::goOnWithCopy(bool compact)
 
 void ModelBook::verify()
 {
+    verifyNumbers();
     REQUIRE(pageCount() == int(pages.size()));
     REQUIRE(get(*book(), Property::BackgroundCount) == ARG(backgrounds.size()));
     for (size_t i = 0; i < pages.size(); i++)
@@ -318,6 +321,40 @@ void ModelBook::setUserProperty(Thing& thing)
     thing.properties[name] = value;
 }
 
+void ModelBook::setNumber(Thing& thing)
+{
+    ENVPACKET packet;
+    const int number = ++names_;
+    auto request = USERPROPREQ::ofValue(&packet, "number", makeValue(KindInteger, uint32_t(number)));
+    const Reference target = referenceTo(thing);
+    if (any(2)) {
+        auto none = USERPROPREQ::ofValue(&packet, "number");
+        set(*target, Property::UserProperty, &none);
+        REQUIRE(!places_[thing.number].isThere());
+    }
+    insist([&] { return setProperty(instance, *target, Property::UserProperty, &request).status(); });
+    get(*target, Property::UserProperty, &request);
+    places_.erase(std::exchange(thing.number, number));
+    places_[number] = request.number;
+    REQUIRE((failing_ || request.number.isThere()));
+}
+
+// Running scripts read and write them there without another look at the book.
+void ModelBook::verifyNumbers()
+{
+    std::set<int> all;
+    const auto note = [&](Thing& thing) { all.insert(thing.number); };
+    for (Thing& page : pages)
+        note(page), forEach(page, note);
+    for (Thing& background : backgrounds)
+        note(background), forEach(background, note);
+    for (const auto& [number, place] : places_)
+        if (place.isThere()) {
+            REQUIRE(integerOf(place.value()) == number);
+            REQUIRE(all.contains(number));
+        }
+}
+
 // Long ones become resources, and those that want to hear of messages are listed in their layer.
 void ModelBook::giveScript(Thing& thing)
 {
@@ -377,6 +414,9 @@ Thing ModelBook::read(OP record, BookClient& client) const
         auto request = USERPROPREQ::ofBytes(name, value.data(), value.size());
         must(getProperty(record, Property::UserProperty, &request));
     }
+    auto number = USERPROPREQ::ofValue(&client, "number");
+    must(getProperty(record, Property::UserProperty, &number));
+    thing.number = number.value == emptyValue ? 0 : integerOf(number.value);
     if (thing.is(Button) || thing.is(ComboBox) || thing.is(Field))
         thing.text = client.textOf(VALUE{uint32_t(must(getProperty(record, textPropertyOf(thing), &client)))});
     if (thing.is(Field)) {

@@ -19,6 +19,7 @@ struct Thing {
     std::string name = {}, script = {};
     std::string text = {};  // of a field; a button's caption, the items of a combo box
     std::map<std::string, std::string> properties = {};
+    int number = 0;  // a user property too; no two are alike
     std::vector<Thing> members = {};
     std::string hotword = {};                          // name of the one in its text
     uint32_t background = 0;                           // of a page
@@ -39,6 +40,7 @@ inline std::string describe(const Thing& thing)
         + brief(thing.script) + "," + brief(thing.text) + "," + thing.hotword + "," + std::to_string(thing.background);
     for (const auto& [name, value] : thing.properties)
         all += value.empty() ? "" : " " + name + "=" + brief(value);
+    all += " " + std::to_string(thing.number);
     for (const auto& [id, text] : thing.recordTexts)
         all += text.empty() ? "" : " " + std::to_string(id) + "=" + brief(text);
     all += "]";
@@ -87,6 +89,8 @@ private:
     void regroup(Thing& layer, bool undone);
     void rename(Thing& thing, bool undone);
     void setUserProperty(Thing& thing);
+    void setNumber(Thing& thing);
+    void verifyNumbers();
     void giveScript(Thing& thing);
     void setText(Thing& thing);
     void setRecordText();
@@ -98,4 +102,5 @@ private:
     size_t shown_ = 0;
     bool onBackground_ = false, failing_ = false;
     int names_ = 0;
+    std::map<int, StoredNumber> places_;  // where the store has told them to lie
 };
