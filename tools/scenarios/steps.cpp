@@ -125,6 +125,15 @@ std::string shown(std::string_view text)
 
 // Script text.
 
+// The active window when it is a dialog, else 0.
+HWND openDialog() { return GetClassName(GetActiveWindow()) == "#32770" ? GetActiveWindow() : 0; }
+
+// Of a request that the reader hasn't taken, no error tells.
+std::string whyItFailed()
+{
+    return openDialog() || TestLookAtFiles() ? "no script runs for others while a dialog is open" : lastErrorText();
+}
+
 std::string lastResult;
 
 bool isFollowedBy(std::string_view word) { return nextStep() && nextStep()->word == word; }
@@ -132,14 +141,14 @@ bool isFollowedBy(std::string_view word) { return nextStep() && nextStep()->word
 void mustExecute(const std::string& statements)
 {
     if (!execute(statements))
-        fail("expected no error\ncame     " + lastErrorText());
+        fail("expected no error\ncame     " + whyItFailed());
 }
 
 std::string mustEvaluate(const std::string& expression)
 {
     const std::optional<std::string> value = evaluate(expression);
     if (!value)
-        fail(expression + ": " + lastErrorText());
+        fail(expression + ": " + whyItFailed());
     return *value;
 }
 
@@ -153,7 +162,7 @@ void statements(const Step& step)
     if (isFollowedBy("result")) {
         const std::optional<std::string> result = resultOf(step.rest);
         if (!result)
-            fail("expected no error\ncame     " + lastErrorText());
+            fail("expected no error\ncame     " + whyItFailed());
         lastResult = *result;
     } else if (!isFollowedBy("error"))
         mustExecute(step.rest);
@@ -181,7 +190,7 @@ void expression(const Step& step)
             expectError();
         const std::optional<std::string> value = evaluate(step.rest.substr(0, at));
         if (value || text || numbersOf<1>(expected.substr(6))[0] != lastError())
-            expectEqual(text ? shown(*text) : expected, value ? shown(*value) : lastErrorText());
+            expectEqual(text ? shown(*text) : expected, value ? shown(*value) : whyItFailed());
         return;
     }
     notUnderstood(step.rest);
@@ -217,9 +226,6 @@ POINT onScreen(int xUnits, int yUnits)
     ClientToScreen(pageWindow(), &point);
     return point;
 }
-
-// The active window when it is a dialog, else 0.
-HWND openDialog() { return GetClassName(GetActiveWindow()) == "#32770" ? GetActiveWindow() : 0; }
 
 HWND controlOf(std::string_view number)
 {
