@@ -123,6 +123,7 @@ TEST_CASE("a small film of which no frame can be decoded keeps nobody waiting")
 
 TEST_CASE("a file that goes on with nothing for gigabytes keeps nobody waiting, least of all who wants an end")
 {
+    const Replaced<std::chrono::nanoseconds> slowReads(testCostOfLook, 1ms);
     const auto endless = [](const auto& clip) {
         const std::string whole = makeClip(clip.name, clip.codecs), path = whole + ".endless";
         std::filesystem::copy_file(whole, path, std::filesystem::copy_options::overwrite_existing);
