@@ -77,9 +77,26 @@ incremnt x by 1/at 'x': Syntax error. Is 'incremnt' misspelt? There is 'incremen
 move self 100,100/at '100': Syntax error. It is written 'move [object] to place'
 greet "Ada"/at '"Ada"': Syntax error. 'greet' is no command. A handler is called by 'send greet'
 x = (5 + 3/at the end of the line: Syntax error. A bracket isn't closed.
-set score = 5/at '=': Syntax error. It is written 'set name to value'.
+set score = 5/at '=': Syntax error. It is written 'set name to value'
 x = item 2 "a,b"/at '"a,b"': Syntax error. A part of a text is 'item 2 of t'
 END
+# What compiles, and does something in vain.
+while IFS=/ read -r text warning; do refused "to handle a\\n$text\\nend\\nrequest 1" "$warning"; done << 'END'
+n = 1\nwhile n < 5\nbeep 0\nend/3: warning: this loop never ends: nothing in it changes 'n'.
+step n from 1 to 9\nif n = 5\nbreak\nend\nend\nbeep n/4: warning: 'break' leaves the whole handler
+while true\nask "?"\nif it is null\nbreak\nend\nend\nbeep 1/8: warning: nothing gets here: 'break' leaves
+t = "a"\nget upperCase(t)\nbeep t/3: warning: nobody reads what 'upperCase' answers.
+ask "Name?"\nbeep 1/2: warning: nobody reads the answer.
+who = 5\ntext of self = "Hello who"/2: warning: nobody reads 'who'.
+clicks = clicks + 1\nbeep clicks/2: warning: 'clicks' has no value yet here
+b = c = 0\nbeep b/2: warning: the second '=' compares.
+send a 1, 2/2: warning: 'a' gets 2 values here, and takes 0.
+beep a(1)/2: warning: 'a' answers nothing, as it begins with 'to handle'.
+get timerStart("tick", 9000, 1, null)/2: warning: this text is run as script, and has a mistake
+END
+refused 'script of this page =\n| to handle a\n  beep 1\n| end' "3: This line has no bar"
+refused 'draw button from 0,0 to 900,900\ntextAlignment of selection = middle' \
+    "2: at 'middle': \"middle\" is a word of the language. As a name it is written @middle. 'textAlignment' takes: 'left'"
 refused 'text of "hint" = 5' $'1: error 8151 (Not an object: hint.)\n    Usually a name alone is none: write \'text of field "hint"\'.'
 refused 'script of this page =\n| request "Hello"' "2: at 'request': Syntax error. A script is made of handlers"
 refused 'script of this page =\n| to handle a\n|   if true\n|     beep 1\n| end' "3: What begins here is not complete."
@@ -98,7 +115,7 @@ refused 'get ask("Name?")\nrequest 1' "1: warning: 'ask' is no function, and ans
 refused 'color of this page = red\nrequest 1' "1: warning: 'color' is no property of the system. Here it is 'fillColor'"
 refused 'x = 7\nif x > 5 && x < 9\nend' "2: warning: '&&' joins texts."
 refused 'to handle tick\nend\nto handle a\n  tick\nend' "4: at the end of the line: Syntax error. A handler is called by 'send tick'."
-refused 'to handle a\n  beep lives + lives\nend\nsend a' $'4: Not a number: lives.\n    2 - a in Page 1, bad.txt:2\n    \'lives\' has no value there'
+refused 'to handle a\n  beep lives + lives\nend\nsend a' $'2: warning: \'lives\' has no value: nothing in this handler gives it one.\n'"$work/bad.txt:"$'4: Not a number: lives.\n    2 - a in Page 1, bad.txt:2\n    \'lives\' has no value there'
 refused 'draw field from 0,0 to 900,900\nname of selection = "hint"\nto handle a\n  hint = 5\nend\nrequest 1' \
     "4: warning: 'hint' is a variable of this handler, which doesn't read it. Is 'text of field \"hint\"' meant?"
 refused 'to handle a\n  name = it\nend\nrequest 1' "2: warning: this gives the script's own object another name."

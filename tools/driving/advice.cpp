@@ -22,7 +22,7 @@ struct Habit {
 
 // "»" is where the compiler gave up.
 constexpr Habit habits[] = {
-    {"^(ask|request) \\w+( \\w+)+ ?»\\w|^(ask|request) [\\w ]+»\\?|»://", "Texts stand in \"quotation marks\"."},
+    {"^(ask|request) [\\w ]+»\\?|»://", "Texts stand in \"quotation marks\"."},
     {"^else »if", "Below 'else' another 'if' has a line and an 'end' of its own. Or take 'conditions'."},
     {"\\b(then|else) »", "What follows 'then' and 'else' stands on lines of its own, up to an 'end'."},
     {"^then»", "'then' stands behind its condition, on the same line."},
@@ -61,6 +61,7 @@ constexpr Habit habits[] = {
      "'of' stands in front of an object, and '=' in front of the value: 'text of field \"a\" = 5'."},
     {"^do »", "'do' ends with 'until'. So many times is 'step n from 1 to 10'."},
     {"^if .*»in\\b", "It is 'is in', or 'contains'."},
+    {"^step .*»(step|by) *-", "Backwards is 'step n from 10 to 1 by -1'."},
     {"^ask .*»into", "The answer is in 'it' then."},
     {"^(next|previous|first|last) »page", "It is 'go to next page'."},
     {"^draw .*\\d »\\d", "A place is two numbers with a comma: 'from 600,600 to 3000,1200'."},
@@ -71,7 +72,8 @@ constexpr Habit habits[] = {
     {"^»([\\d\"].*)?=", "What gets the value stands in front: 'x = 5 + 3'."},
     {"= *(ask|request) »", "It stands on a line of its own. The answer is in 'it' then."},
     {"\"»[\"\\w]", "A quotation mark inside a text is written twice. Texts are joined by '&'."},
-    {"\\d »\\d", "A number has no blanks."},
+    {"\\d »\\d", "A number has no blanks, and a comma parts two: '600,300'."},
+    {"\\bthis »(?!page|book|background|window|viewer|hotword)\\w", "The script's own object is 'self'."},
     {"\\b(and|or) »[<>=]", "Each side is whole: 'n > 1 and n < 5'."},
     {"\\d »(x|times) ", "It is '2 * 3'."},
     {"'s »", "It is 'caption of button \"a\"'."},
@@ -92,6 +94,7 @@ constexpr Habit habits[] = {
 
 // Only where no word is known from elsewhere.
 constexpr Habit vagueHabits[] = {
+    {"^(ask|request) \\w+( \\w+)+ ?»\\w", "Texts stand in \"quotation marks\"."},
     {"^draw (an? )?»",
      "What can be drawn are: button, field, line, rectangle, ellipse ... Pictures come by 'importGraphic'."},
     {"^\\w+ »(from|in|at|on) ", "It is 'text of field \"a\"', with 'of'."},
@@ -107,13 +110,13 @@ constexpr size_t longest = 400;  // of lines: patterns need stack for each chara
 
 std::string adviceOf(std::span<const Habit> some, const std::string& line)
 {
+    static std::map<std::string_view, std::regex> forms;
     for (const Habit& habit : some)
-        if (line.size() < longest && std::regex_search(line, std::regex(habit.form, std::regex::icase)))
+        if (line.size() < longest
+            && std::regex_search(line, forms.try_emplace(habit.form, habit.form, std::regex::icase).first->second))
             return habit.advice;
     return "";
 }
-
-std::string written(const std::string& forms) { return "It is written " + forms + '.'; }
 
 // "==" of "n =" and "= 5".
 std::string signsAround(const std::string& before, const std::string& behind)
@@ -131,15 +134,19 @@ std::string adviceForPoint(const std::vector<Word>& before, const std::vector<Wo
         if (const std::string here = before.empty() ? "" : calledHere(before.back().name);
             !here.empty() && !isOfTheLanguage(before.back().name))
             return here;
-        for (const std::string& forms : {formsOfFunction(behind[0].name), formsOfCommand(behind[0].name)})
-            if (!forms.empty())
-                return written(forms);
+        if (const std::string form = howToWrite(behind[0].name); !form.empty())
+            return form;
     }
     return "The property comes first: 'text of field \"a\"'.";
 }
 
 // Names of one letter are variables.
-std::string nameHere(const Word& word) { return word.text.size() > 1 ? calledHere(word.name, word.isCall) : ""; }
+std::string nameHere(const Word& word)
+{
+    const bool isInPlace = isOfTheLanguage(word.name) && !word.isCall && !word.beginsStatement()
+        && std::isalpha(uint8_t(word.behind));  // "next page"
+    return word.text.size() > 1 && !isInPlace ? calledHere(word.name, word.isCall) : "";
+}
 
 // From the place back to the beginning.
 std::string adviceForWords(const std::vector<Word>& suspects)
@@ -167,6 +174,15 @@ int openBrackets(const std::string& line)
     return open;
 }
 
+// What the property can be that this gives a value.
+std::string valuesFor(const std::vector<Word>& words)
+{
+    if (words.empty() || (words[0].behind != '=' && (words.size() < 2 || words[1].name != "of")))
+        return "";
+    const std::string values = propertyCalled(words[0].name).values;
+    return values.empty() || values == "text" ? "" : '\'' + words[0].text + "' takes: " + values + '.';
+}
+
 // The word that is first, or right before the place, is a handler of the author's own.
 std::string adviceForHandler(const std::vector<Word>& words, const OwnNames& own)
 {
@@ -183,11 +199,10 @@ std::string adviceForHandler(const std::vector<Word>& words, const OwnNames& own
 // Nothing is known of the words: the forms of the command tell, or what it is instead of one.
 std::string adviceForStatement(const Word& first, bool isNext)
 {
-    const std::string forms = formsOfCommand(first.name);
-    if (!forms.empty() && !first.isCall)
-        return written(forms);
+    if (!formsOfCommand(first.name).empty() && !first.isCall)
+        return howToWrite(first.name);
     if ((!isNext && !first.isCall) || first.behind == '=')
-        return "What stands before it is complete. Between two values stands a sign, like '+' or '&'.";
+        return "What stands before it is complete. Between two values stands a sign, like '*' or '&'.";
     if (isOfTheLanguage(first.name) && !isMessage(first.name) && !first.isCall)
         return "'" + first.text + "' is no command. What has a value gets it by '=': 'x = 5'.";
     return "'" + first.text + "' is no command. A handler is called by 'send " + first.text + "', a function by 'get "
@@ -206,13 +221,17 @@ std::string adviceFor(const std::string& before, const std::string& behind, cons
         return "";  // a name that can be none
     if (behind.starts_with('.'))
         return adviceForPoint(words, after);
+    if (const std::string values = valuesFor(words);
+        isAtWord && marked.find("= »") != marked.npos && values.find(": '") != values.npos)
+        return values;
     if (const std::string advice = adviceForHandler(words, own); !advice.empty())
         return advice;
-    if (const std::string forms = isBehindWord ? formsOfFunction(words.back().name)
-            : isAtWord                         ? formsOfFunction(after[0].name)
-                                               : "";
-        !forms.empty())
-        return written(forms);
+    if (const std::string function = isBehindWord ? words.back().name
+            : isAtWord                            ? after[0].name
+                                                  : "";
+        !formsOfFunction(function).empty())
+        return (words.size() == 1 && isBehindWord ? "A function stands behind 'get' or '='. " : "")
+            + howToWrite(function);
     if (const std::string advice = adviceOf(habits, marked); !advice.empty())
         return advice;
     if (const std::string here = calledHere(AsciiLower(signsAround(before, behind))); !here.empty())
@@ -247,18 +266,34 @@ std::string adviceFor(const std::string& before, const std::string& behind, cons
     return first ? adviceForStatement(*first, words.size() < 2) : "";
 }
 
-std::string adviceForName(const std::string& error, const std::string& line)
+std::vector<std::string> adviceForError(const std::string& error, const std::string& line)
 {
-    for (const Word& word : wordsIn(line))
-        if (word.isCode && !word.isCall && !isOfTheLanguage(word.name)
-            && (error.find(' ' + word.text + '.') != error.npos || error.find('"' + word.text + '"') != error.npos))
-            return "'" + word.text
-                + "' has no value there: a text needs its quotation marks, and a variable that another"
-                + " handler has set 'system " + word.text + "' in both.";
-    return "";
+    const auto says = [&error](std::initializer_list<const char*> some) {
+        return std::ranges::any_of(some, [&](const char* part) { return error.find(part) != error.npos; });
+    };
+    const std::vector<Word> words = wordsIn(line);
+    std::vector<std::string> all;
+    const auto unset = std::ranges::find_if(words, [&](const Word& word) {
+        return word.isCode && !word.isCall && !isOfTheLanguage(word.name)
+            && (error.find(' ' + word.text + '.') != error.npos || error.find('"' + word.text + '"') != error.npos);
+    });
+    if (unset != words.end())
+        all.push_back("'" + unset->text + "' has no value there: a text needs its quotation marks, and a variable that"
+                      + " another handler has set 'system " + unset->text + "' in both.");
+    if (says({"Not a valid ", "Outside the range", "is not valid in this context", "is out of range"}))
+        all.push_back(valuesFor(words));
+    if (says({"Property not supported"}))
+        for (const Word& word : words)
+            if (const std::string owners = propertyCalled(word.name).owners; word.isCode && !owners.empty()) {
+                all.push_back("These have a '" + word.text + "': " + owners + '.');
+                break;
+            }
+    all.push_back(causeOf(error));
+    std::erase(all, "");
+    return all;
 }
 
-std::string trapIn(const std::string& code)
+std::string trapIn(const std::string& code, const std::string& line, const OwnNames& own)
 {
     constexpr Habit traps[] = {
         {"\\b(if|while|until|when)\\b[^;]*[<>=][^;]*&&[^;]*[<>=]", "'&&' joins texts. Here it is 'and'."},
@@ -267,17 +302,51 @@ std::string trapIn(const std::string& code)
          "what stands in a field is 'text of field \"a\"'."},
         {"\\b(text|caption) of [^=;]*=([^;]*&)? *(field|recordField|comboBox) *\"\" *(&|;|$)",
          "what stands in a field is 'text of field \"a\"'."},
+        {"\\b(text|caption) of [^=;]*=[^;(]*(\"\" *, *\\w|\\w *, *\"\")",
+         "texts are joined by '&'. A comma makes a list."},
+        {"\\btimerStart\\(.*\"\" *, *[1-9] *,", "these are thousandths of a second: 5 seconds are 5000."},
+        {"(^|;) *new +(button|field|recordField|comboBox|line|rectangle|ellipse|group|stage)\\b",
+         "it is 'draw button from 600,600 to 3000,1200'."},
+        {"[*/^] *0,[1-9]", "decimals have a point: '0.5'."},
         {"(^|;) *name *= *it *(;|$)",
          "this gives the script's own object another name. A variable is called otherwise: 'who = it'."},
         {"[=&(,] *f\"", "texts are joined by '&': '\"Hello \" & who'."},
         {"\\bround\\([^()]*, *[1-9]\\)", "this rounds to tens or hundreds. Two decimals are 'round(x, -2)'."},
-        {"(^|;) *pause ?\\([0-9.]+\\)", "these are hundredths of a second. Is it 'pause 2 seconds'?"},
+        {"\\b(round|truncate|floor|ceiling|abs|sqrt)\\(\\d+,\\d", "decimals have a point: '3.5'."},
+        {"(^|;) *pause *(\\([0-9.]+\\)|\\d\\d?|\\d?\\.\\d+) *(;|$)",
+         "these are hundredths of a second. Is it 'pause 2 seconds'?"},
         {"\\b(fill|stroke)color\\b[^=;]*= *(255, *0, *0\\b|\\d+ *, *(\\d+ *, *)?(10[1-9]|1[1-9]\\d|2\\d\\d)\\b)",
          "red, green and blue go into 'rgbFill' and 'rgbStroke'."},
+        {"\\brgb(fill|stroke)\\b[^=;]*= *(black|white|gray|red|green|blue|yellow|cyan|magenta) *(;|$)",
+         "colours that have a name go into 'fillColor' and 'strokeColor'."},
     };
-    static const std::regex mayBeOne("&&|= *it\\b|round|pause|color|f\"|[<>].*[<>]|(field|comboBox) *\"\"",
-                                     std::regex::icase);
-    return code.size() < longest && std::regex_search(code, mayBeOne) ? adviceOf(traps, code) : "";
+    static const std::regex mayBeOne(
+        "&&|= *it\\b|\\bnew |0,|round|timerStart|pause|color|rgb|,\\d|f\"|[<>].*[<>]|(field|comboBox) *\"\"|\"\" *,|, "
+        "*\"\"",
+        std::regex::icase),
+        counting("\\bstep \\w+ from (\\d{1,6}) to (\\d{1,6}) *(;|$)", std::regex::icase),
+        replacing("\\breplaceString\\( *\"([^\"]+)\" *, *\"([^\"]+)\" *, *[a-z]", std::regex::icase),
+        edges("\\bbounds of [^=;]*= *(\\d{1,6}) *, *(\\d{1,6}) *, *(\\d{1,6}) *, *(\\d{1,6})\\b", std::regex::icase),
+        twoValues("(?:^|;) *\\w+ *= *([a-z]\\w*) *= *(?:\\d+|\"\"|null|true|false) *(?:;|$)", std::regex::icase),
+        nothing("(?:^|;) *(\\w+) *= *none *(?:;|$)", std::regex::icase),
+        paths("[a-z]:|[./]|file|path|book|import|clip|folder|director", std::regex::icase);
+    if (code.size() >= longest || line.size() >= longest)
+        return "";
+    std::smatch found;
+    if (line.find("\\n") != line.npos && !std::regex_search(line, paths))
+        return "'\\n' stays as it is. " + calledHere("\\n");
+    if (std::regex_search(code, found, counting) && std::stoi(found[1]) > std::stoi(found[2]))
+        return "this never runs: backwards is 'step n from " + found[1].str() + " to " + found[2].str() + " by -1'.";
+    if (std::regex_search(line, found, replacing) && found[1].str().find(found[2]) == std::string::npos)
+        return "this replaces nothing. It is written " + formsOfFunction("replacestring") + '.';
+    if (std::regex_search(code, found, edges)
+        && (std::stoi(found[3]) < std::stoi(found[1]) || std::stoi(found[4]) < std::stoi(found[2])))
+        return "'bounds' are the left, upper, right and lower edge, not width and height.";
+    if (std::regex_search(code, found, twoValues) && !own.contains(inSmallLetters(found[1])))
+        return "the second '=' compares. Each variable gets its value on a line of its own.";
+    if (std::regex_search(code, found, nothing) && !isOfTheLanguage(inSmallLetters(found[1])))
+        return "'none' is a text like any other. " + calledHere("nothing");
+    return std::regex_search(code, mayBeOne) ? adviceOf(traps, code) : "";
 }
 
 }

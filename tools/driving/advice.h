@@ -3,6 +3,7 @@
 
 #include <map>
 #include <string>
+#include <vector>
 
 namespace driving {
 
@@ -11,9 +12,9 @@ using OwnNames = std::map<std::string, std::string>;
 
 // The line in UTF-8, up to where the compiler gave up and from there on.
 std::string adviceFor(const std::string& before, const std::string& behind, const OwnNames& own);
-// The line met that error when it ran, because a name in it stands for nothing.
-std::string adviceForName(const std::string& error, const std::string& line);
-// Of a line without comments and what is quoted.
-std::string trapIn(const std::string& code);
+// What may be behind an error that the line has met when it ran.
+std::vector<std::string> adviceForError(const std::string& error, const std::string& line);
+// Of a line, and of the same without comments and what is quoted.
+std::string trapIn(const std::string& code, const std::string& line, const OwnNames& own);
 
 }

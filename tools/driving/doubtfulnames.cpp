@@ -49,9 +49,12 @@ struct Uses {
     Places values;                                // calls where only a function can stand
     Places propertiesSet, propertiesRead;         // "points of ..."
     Places variables;                             // read as one
+    Places counted;                               // changed by what it is
+    bool isGiven = false;                         // gets a value that doesn't ask for the old one
     bool isVariable = false, isFunction = false;  // here, so that it means what it is
-    std::string word;                             // as it is written where it comes first
-    std::optional<size_t> line;                   // of the first that can be a mistake
+    bool isDeclared = false;
+    std::string word;            // as it is written where it comes first
+    std::optional<size_t> line;  // of the first that can be a mistake
 
     bool isCalled() const { return all > handlers; }
 };
@@ -111,6 +114,12 @@ std::string messageLike(const std::string& handler, const Names& names)
             && found->second.calls + found->second.sends && !isOfTheLanguage(other))
             return found->second.word;
     }
+    // "buttonClicked", "onEnterPage"
+    constexpr size_t shortest = 7;
+    for (size_t length = handler.size() - 1; length >= shortest; length--)
+        for (const std::string& part : {handler.substr(0, length), handler.substr(handler.size() - length)})
+            if (const std::string message = systemMessage(part); !message.empty())
+                return message;
     return "";
 }
 
@@ -122,6 +131,9 @@ bool isOfAnotherProgram(const std::string& written)
 
 std::string nameLike(const std::string& name, const Names& names)
 {
+    for (const char* const beginning : {"key", "sys"})
+        if (const std::string word = wordOfLanguage(beginning + name); !word.empty())
+            return word;
     constexpr size_t shortestOfLanguage = 5;  // it has many short ones
     const bool isSent = names.at(name).sends > 0;
     for (const std::string& other : neighboursOf(name)) {
@@ -154,11 +166,20 @@ void noteUse(Uses& uses, size_t line, const std::vector<Word>& words, size_t at)
                                deciding = " get return if while until when not and or ",
                                naming = " send forward end my alias format as notifybefore notifyafter ";
     const Word& word = words[at];
-    const std::string before = at > 0 ? ' ' + words[at - 1].name + ' ' : "";
+    const std::string before = ' ' + (at > 0 ? words[at - 1].name : "-") + ' ';
     const bool isNamed = at > 0 && !word.beginsStatement()
         && (naming.find(before) != naming.npos
             || (words[at - 1].isCode && SymLookupNumber(SYM_CLASSES, words[at - 1].name.c_str()) != SYM_MISSING));
     const bool isSet = (word.beginsStatement() && word.behind != '(') || setting.find(before) != setting.npos;
+    // "points of self = points of self + 1"
+    const auto value =
+        std::find_if(words.begin() + ptrdiff_t(at) + 1, words.end(), [](const Word& one) { return one.before == '='; });
+    const bool isCounted = before == " increment " || before == " decrement "
+        || (isSet && value != words.end() && value->name == word.name);
+    if (isCounted)
+        uses.counted.add(line);
+    uses.isGiven |=
+        (isSet || before == " my ") && !isCounted && before != " after " && before != " before " && before != " of ";
     if (word.isCall && (signs.find(word.before) != signs.npos || deciding.find(before) != deciding.npos))
         uses.values.add(line);
     else if (at + 1 < words.size() && words[at + 1].name == "of" && word.behind == 'o')
@@ -194,6 +215,10 @@ std::optional<DoubtfulName> wrongUse(const std::string& name, const Uses& uses, 
         return DoubtfulName{places.first, '\'' + uses.word + "' " + reason};
     };
     const bool isKnown = isOfTheLanguage(name);
+    if (uses.counted.count && !uses.isGiven && !isKnown && !uses.isVariable && !hasOtherBooks
+        && uses.propertiesSet.count)
+        return tell(uses.counted,
+                    "is no number before something like '" + uses.word + " of this page = 0' has given it one.");
     if (uses.isVariable || (hasOtherBooks && !isKnown))
         return std::nullopt;
     if (uses.isFunction)
@@ -269,7 +294,9 @@ std::vector<DoubtfulName> doubtfulNames(const std::vector<ScriptLine>& lines)
     std::vector<DoubtfulName> doubtful;
     bool isOfLibrary = false, hasOtherBooks = false;
     for (size_t n = 0; n < lines.size(); n++) {
-        const std::vector<Word> words = wordsIn(lines[n].text);
+        std::vector<Word> words = wordsIn(lines[n].text);
+        if (!words.empty() && lines[n].text.find("-->") != std::string::npos)
+            words.front().before = '=';  // an example asks for a value
         const std::string first = words.empty() ? "" : words.front().name;
         isOfLibrary = first.starts_with("linkdll") || (isOfLibrary && first != "end");
         hasOtherBooks |= AsciiLower(lines[n].text).find("book \"") != std::string::npos;
@@ -302,9 +329,11 @@ std::vector<DoubtfulName> doubtfulNames(const std::vector<ScriptLine>& lines)
             if (isHandler)
                 uses.isFunction |= words[1].name == "get";
             else if (isOfHead || isDeclaration || isOfLibrary)
-                uses.isVariable = true;
+                uses.isVariable = uses.isDeclared = true;
             else if (word.isCode && lines[n].isScript)
                 noteUse(uses, n, words, at);
+            else
+                uses.isGiven = true;  // perhaps, by a text that is run
         }
     }
     hasOtherBooks |= names.contains("sysbook") || names.contains("sysbooks");
@@ -321,13 +350,18 @@ std::vector<DoubtfulName> doubtfulNames(const std::vector<ScriptLine>& lines)
             continue;
         const bool mayBeElsewhere = !uses.isCalled() || (hasOtherBooks && uses.calls + uses.sends == uses.all);
         const std::string other = uses.isCalled() ? nameLike(name, names) : messageLike(name, names);
-        if (mayBeElsewhere && other.empty())
+        if ((mayBeElsewhere || uses.isDeclared) && other.empty())
             continue;
-        const std::string reason = isUnknownFunction ? "' is a function that no script here has, and answers null."
-            : other.empty() && uses.isVariable       ? "' stands nowhere else. Nobody reads its value. Is it misspelt?"
-            : other.empty()                          ? "' stands nowhere else. Is it misspelt?"
-                                                     : "' stands nowhere else.";
-        doubtful.push_back({*uses.line, '\'' + uses.word + reason + (other.empty() ? "" : " Is it '" + other + "'?")});
+        const std::string here = calledHere(name, isUnknownFunction);
+        const std::string reason =
+            isUnknownFunction ? "' is a function that no script here has, and answers null." : "' stands nowhere else.";
+        const std::string guess = !other.empty() ? " Is it '" + other + "'?"
+            : !here.empty()                      ? ' ' + here
+            : isUnknownFunction                  ? ""
+            : uses.isVariable                    ? " Nobody reads its value. Is it misspelt?"
+            : uses.variables.count               ? " Is it misspelt, or a text without quotation marks?"
+                                                 : " Is it misspelt?";
+        doubtful.push_back({*uses.line, '\'' + uses.word + reason + guess});
     }
     std::ranges::stable_sort(doubtful, {}, &DoubtfulName::line);
     return doubtful;

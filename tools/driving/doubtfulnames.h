@@ -10,6 +10,7 @@ namespace driving {
 struct ScriptLine {
     std::string text;
     bool isScript = true;  // else only words, which may name something
+    size_t script = 0;     // the same number for all lines of one script, or handler. 0: it belongs to none
 };
 
 struct DoubtfulName {
@@ -21,6 +22,8 @@ struct DoubtfulName {
 std::vector<DoubtfulName> doubtfulNames(const std::vector<ScriptLine>& lines);
 // Variables of one handler that are kept elsewhere, as "system" or as a property, and of no use as they are.
 std::vector<DoubtfulName> doubtfulVariables(const std::vector<ScriptLine>& lines);
+// Lines that don't go with others.
+std::vector<DoubtfulName> doubtfulPairs(const std::vector<ScriptLine>& lines);
 
 // Names are in small letters.
 bool isOfTheLanguage(const std::string& name);

@@ -3,7 +3,9 @@
 // or never. Nor is a field named "points" meant by its name alone.
 
 #include "tools/driving/doubtfulnames.h"
+#include "tools/driving/driving.h"
 #include "tools/driving/reference.h"
+#include "tools/driving/scriptflow.h"
 #include "tools/driving/scriptwords.h"
 #include "util/names.h"
 
@@ -15,13 +17,6 @@
 namespace driving {
 namespace {
 
-template<size_t count> bool isOneOf(const std::string& name, const std::array<std::string_view, count>& all)
-{
-    return std::ranges::find(all, name) != all.end();
-}
-
-bool isDeclaration(const Word& word) { return word.name == "local" || word.name == "system"; }
-
 bool isNameOfObject(const std::vector<Word>& words, size_t at)
 {
     return at > 0 && words[at - 1].isCode && SymLookupNumber(SYM_CLASSES, words[at - 1].name.c_str()) != SYM_MISSING;
@@ -32,7 +27,7 @@ bool countsParts(const std::vector<Word>& words, size_t at)
 {
     constexpr std::array<std::string_view, 10> before{"item",  "items",     "word",       "words",    "char",
                                                       "chars", "character", "characters", "textline", "to"};
-    return at > 0 && words[at].before != '(' && isOneOf(words[at - 1].name, before);
+    return at > 0 && words[at].before != '(' && std::ranges::find(before, words[at - 1].name) != before.end();
 }
 
 // "points of this page", "my points".
@@ -43,156 +38,170 @@ bool isProperty(const std::vector<Word>& words, size_t at)
             && !countsParts(words, at));
 }
 
-struct Variable {
-    size_t line = 0;  // of its first use
-    std::string word;
-    bool isSet = false, isRead = false, isReadUnset = false;
-};
-
-// Names that mean something outside the handlers that say so. The unread ones are given a value in vain, if nobody
-// else means the same.
+// Names that mean something outside the handlers that say so.
 struct Kept {
-    std::set<std::string> system, properties, unread, read, objects;
+    std::set<std::string> system, properties, objects, declared;
+    std::set<std::string> read, unread;  // variables of some handler; those that get a value in vain
+    struct Handlers {
+        size_t fewest = SIZE_MAX, most = 0;  // values that they take
+        bool isHandler = false, isFunction = false;
+    };
+    std::map<std::string, Handlers> handlers;
+
+    void add(const std::vector<Word>& words)
+    {
+        for (size_t at = 0; at < words.size(); at++)
+            if (words[at].isCode && isProperty(words, at))
+                properties.insert(words[at].name);
+            else if (words[at].before == '"' && words[at].behind == '"'
+                     && (isNameOfObject(words, at) || words[0].name == "name"))
+                objects.insert(words[at].name);
+        if (!words.empty() && words[0].beginsStatement() && (words[0].name == "system" || words[0].name == "local"))
+            for (const Word& word : words)
+                (words[0].name == "system" ? system : declared).insert(word.name);
+    }
+    void add(const HandlerFlow& flow)
+    {
+        for (const FlowVariable& variable : flow.variables)
+            if (variable.isRead)
+                read.insert(inSmallLetters(variable.word));
+            else if (!declared.contains(inSmallLetters(variable.word)))
+                unread.insert(inSmallLetters(variable.word));
+        Handlers& all = handlers[flow.name];
+        all.fewest = std::min(all.fewest, flow.parameters);
+        all.most = std::max(all.most, flow.parameters);
+        (flow.isFunction ? all.isFunction : all.isHandler) = true;
+    }
 };
 
-// "up" of 'if key = "up"'.
-bool isComparedWithText(const std::vector<Word>& words, size_t at)
+// What else its name means.
+std::string otherMeaning(const FlowVariable& variable, const std::string& name, const Kept& kept)
 {
-    const size_t next = at + 1 < words.size() && words[at + 1].name == "is" ? at + 2 : at + 1;
-    return next < words.size() && !words[next].isCode && words[next].before == '"'
-        && (next > at + 1 ? words[at + 1].behind == '"' : words[at].behind == '=');
+    const std::string word = '\'' + variable.word + "' is a variable of this handler";
+    const bool isObject = kept.objects.contains(name);
+    const std::string meant = isObject ? "Is 'text of field \"" + variable.word + "\"' meant?" : calledHere(name);
+    if (variable.word.size() == 1 || isOfTheLanguage(name))
+        return "";
+    if (!meant.empty() && !kept.system.contains(name)) {
+        if (isObject && variable.isReadUnset && !variable.isSet)
+            return word + ", which gives it no value. " + meant;
+        if (variable.isSet && !kept.read.contains(name))
+            return word + ", which doesn't read it. " + meant;
+    }
+    if (variable.isRead && !variable.isReadUnset)
+        return "";
+    if (kept.system.contains(name) || (variable.isReadUnset && kept.unread.contains(name)))
+        return word + " alone. Is \"system " + variable.word + "\" missing?";
+    if (kept.properties.contains(name))
+        return word + " alone. Is \"" + variable.word + " of ...\" meant, as elsewhere?";
+    return "";
 }
 
-class Handler {
-public:
-    void add(size_t line, const std::vector<Word>& words)
-    {
-        if (const size_t name = placeOfHandlerName(words);
-            name > 0 && name + 1 < words.size() && words[name].name.starts_with("key") && isMessage(words[name].name))
-            key_ = words[name + 1].name;
-        for (size_t at = 0; at < words.size(); at++)
-            if (words[at].isCode && words[at].name == key_ && isComparedWithText(words, at))
-                doubtful_.push_back({line, "a key is a number, like 'keyUpArrow' or 'charToAnsi(\"a\")'."});
-        for (size_t begin = 0, end; begin < words.size(); begin = end) {
-            end = begin + 1;
-            while (end < words.size() && !words[end].beginsStatement())
-                end++;
-            if (isDeclaration(words[begin]) || placeOfHandlerName(words) > begin)
-                for (size_t at = begin; at < end; at++)
-                    declared_.insert(words[at].name);
-            else
-                use(line, words, begin, end);
-        }
-    }
+// "": it is as it should be, as far as one can tell. Quoted are the words between quotation marks in its script.
+std::string doubtOf(const FlowVariable& variable, const Kept& kept, const std::set<std::string>& quoted)
+{
+    const std::string name = inSmallLetters(variable.word), word = '\'' + variable.word + '\'';
+    if (variable.begins == FlowVariable::Begins::WithArgument || kept.declared.contains(name))
+        return "";
+    if (const std::string other = otherMeaning(variable, name, kept); !other.empty())
+        return other;
+    if (variable.isReadUnset && variable.isSet)
+        return word + " has no value yet here, for variables end with their handler. Say 'system " + variable.word
+            + "' and give it one elsewhere, or keep it as '" + variable.word + " of this page'.";
+    if (variable.isNumber)
+        return word + " has no value: nothing in this handler gives it one.";
+    if (!variable.isRead && word.size() > 3 && quoted.contains(name))
+        return "nobody reads " + word + ". Between quotation marks it is only letters: '\"Hello\" && " + variable.word
+            + "'.";
+    return "";
+}
 
-    // Those that it reads, and those to which it gives a value, and no more.
-    void addUses(Kept& kept) const
-    {
-        for (const auto& [name, variable] : variables_)
-            if (variable.isRead)
-                kept.read.insert(name);
-            else if (variable.isSet && !declared_.contains(name))
-                kept.unread.insert(name);
-    }
+// Two names of one handler that differ by a letter in their middle.
+bool isLike(const std::string& name, const std::string& other)
+{
+    constexpr size_t shortest = 5;
+    if (name == other || other.size() < shortest || other.size() < name.size() || other.size() > name.size() + 1
+        || name.front() != other.front() || name.back() != other.back())
+        return false;
+    const size_t at = size_t(std::ranges::mismatch(name, other).in1 - name.begin());
+    if (isdigit(uint8_t(name[at])) || isdigit(uint8_t(other[at])))
+        return false;
+    if (other.size() > name.size())
+        return name.substr(at) == other.substr(at + 1);
+    return name.substr(at + 1) == other.substr(at + 1)
+        || (name[at] == other[at + 1] && name[at + 1] == other[at] && name.substr(at + 2) == other.substr(at + 2));
+}
 
-    void tell(const Kept& kept, std::vector<DoubtfulName>& doubtful) const
-    {
-        doubtful.insert(doubtful.end(), doubtful_.begin(), doubtful_.end());
-        for (const auto& [name, variable] : variables_) {
-            const std::string meant =
-                kept.objects.contains(name) ? "Is 'text of field \"" + variable.word + "\"' meant?" : calledHere(name);
-            const bool isGivenOnly = variable.isSet && !kept.read.contains(name),
-                       isObject =
-                           variable.isRead && !variable.isSet && kept.objects.contains(name) && !isOfTheLanguage(name);
-            if ((isGivenOnly || isObject) && !meant.empty() && !kept.system.contains(name)
-                && !declared_.contains(name)) {
-                doubtful.push_back({variable.line,
-                                    '\'' + variable.word + "' is a variable of this handler, which "
-                                        + (isObject ? "gives it no value. " : "doesn't read it. ") + meant});
-                continue;
-            }
-            const bool isForgotten = variable.isReadUnset && kept.unread.contains(name);
-            const bool isSystem = isForgotten || kept.system.contains(name);
-            if ((!isSystem && !kept.properties.contains(name)) || declared_.contains(name)
-                || (variable.isRead && !variable.isReadUnset) || isOfTheLanguage(name))
-                continue;
-            doubtful.push_back({variable.line,
-                                '\'' + variable.word + "' is a variable of this handler alone. Is "
-                                    + (isSystem ? "\"system " + variable.word + "\" missing?"
-                                                : "\"" + variable.word + " of ...\" meant, as elsewhere?")});
-        }
-    }
-
-private:
-    // The value comes before the variable that gets it.
-    void use(size_t line, const std::vector<Word>& words, size_t begin, size_t end)
-    {
-        constexpr std::array<std::string_view, 3> setting{"set", "into", "step"};
-        constexpr std::array<std::string_view, 5> changing{"increment", "decrement", "after", "before", "onto"};
-        std::vector<Variable*> set;
-        for (size_t at = begin; at < end; at++) {
-            const Word& word = words[at];
-            const std::string before = at > 0 ? words[at - 1].name : "";
-            if (!word.isCode || word.text.size() == 1 || word.isCall || word.behind == '[' || isProperty(words, at)
-                || isNameOfObject(words, at) || before == "send")
-                continue;
-            Variable& variable = variables_.try_emplace(word.name, Variable{line, word.text}).first->second;
-            if ((at == begin && word.behind == '=') || isOneOf(before, setting)) {
-                set.push_back(&variable);
-                continue;
-            }
-            variable.isRead |= !isOneOf(before, changing);
-            variable.isReadUnset |= !variable.isSet;
-        }
-        for (Variable* const variable : set)
-            variable->isSet = true;
-    }
-
-    std::set<std::string> declared_;
-    std::map<std::string, Variable> variables_;
-    std::string key_;  // what the handler of a key calls it
-    std::vector<DoubtfulName> doubtful_;
-};
+std::string doubtOf(const FlowCall& call, const Kept& kept)
+{
+    const auto found = kept.handlers.find(inSmallLetters(call.name));
+    if (found == kept.handlers.end() || (call.isFunction && call.arguments == 0))  // perhaps a property
+        return "";
+    const auto [fewest, most, isHandler, isFunction] = found->second;
+    const std::string name = '\'' + call.name + "' ";
+    if (call.isFunction && !isFunction)
+        return name + "answers nothing, as it begins with 'to handle'. A function begins with 'to get'.";
+    if (!call.isFunction && !isHandler)
+        return name + "is a function: write 'x = " + call.name + "(...)'.";
+    if (call.arguments == 0 || (call.arguments >= fewest && call.arguments <= most))
+        return "";
+    return name + "gets " + std::to_string(call.arguments) + " values here, and takes "
+        + std::to_string(call.arguments < fewest ? fewest : most) + '.';
+}
 
 }
 
 std::vector<DoubtfulName> doubtfulVariables(const std::vector<ScriptLine>& lines)
 {
+    struct Script {
+        size_t begin;
+        std::string text;
+        std::vector<HandlerFlow> handlers;
+        std::set<std::string> quoted;
+    };
     Kept kept;
-    std::vector<Handler> handlers;
-    bool isInHandler = false;
-    size_t indentOfHandler = 0;
+    std::vector<Script> scripts;
     for (size_t n = 0; n < lines.size(); n++) {
         std::vector<Word> words = wordsIn(lines[n].text);
         if (!words.empty() && n > 0 && lines[n - 1].text.ends_with('\\'))
             words[0].before = '\\';
-        for (size_t at = 0; at < words.size(); at++)
-            if (words[at].isCode && isProperty(words, at))
-                kept.properties.insert(words[at].name);
-            else if (words[at].before == '"' && words[at].behind == '"'
-                     && (isNameOfObject(words, at) || words[0].name == "name"))
-                kept.objects.insert(words[at].name);
-        if (!words.empty() && words[0].name == "system" && words[0].beginsStatement())
-            for (const Word& word : words)
-                kept.system.insert(word.name);
-        const size_t indent = lines[n].text.find_first_not_of(" \t");
-        if (placeOfHandlerName(words)) {
-            handlers.emplace_back();
-            isInHandler = true;
-            indentOfHandler = indent;
-        }
-        if (isInHandler && lines[n].isScript)
-            handlers.back().add(n, words);
-        // On one line with its beginning, or below it.
-        const bool ends = !words.empty() && (words.front().name == "end" || words.back().name == "end");
-        isInHandler &= !ends || indent > indentOfHandler;
+        kept.add(words);
+        if (lines[n].script == 0)
+            continue;
+        if (n == 0 || lines[n].script != lines[n - 1].script)
+            scripts.push_back({n, "", {}, {}});
+        scripts.back().text += fromUtf8(lines[n].text) + "\r\n";
+        for (const Word& word : words)
+            if (word.isQuoted)
+                scripts.back().quoted.insert(word.name);
+    }
+    for (Script& script : scripts) {
+        script.handlers = flowsIn(script.text);
+        for (const HandlerFlow& handler : script.handlers)
+            kept.add(handler);
     }
 
     std::vector<DoubtfulName> doubtful;
-    for (const Handler& handler : handlers)
-        handler.addUses(kept);
-    for (const Handler& handler : handlers)
-        handler.tell(kept, doubtful);
+    for (const Script& script : scripts) {
+        const auto tell = [&](size_t place, const std::string& reason) {
+            const auto end = script.text.begin() + ptrdiff_t(place);
+            if (!reason.empty())
+                doubtful.push_back({script.begin + size_t(std::count(script.text.begin(), end, '\n')), reason});
+        };
+        for (const HandlerFlow& handler : script.handlers) {
+            for (const FlowVariable& variable : handler.variables)
+                tell(variable.place, doubtOf(variable, kept, script.quoted));
+            for (const FlowVariable& one : handler.variables)
+                for (const FlowVariable& other : handler.variables)
+                    if (isLike(inSmallLetters(one.word), inSmallLetters(other.word)))
+                        tell(std::max(one.place, other.place),
+                             '\'' + one.word + "' and '" + other.word + "' are two variables. Is one misspelt?");
+            for (const FlowCall& call : handler.calls)
+                tell(call.place, doubtOf(call, kept));
+            for (const FlowMistake& mistake : handler.mistakes)
+                tell(mistake.place, mistake.reason);
+        }
+    }
     std::ranges::stable_sort(doubtful, {}, &DoubtfulName::line);
     return doubtful;
 }

@@ -232,7 +232,8 @@ std::optional<Complaint> mistakeIn(const Source& source, uint32_t mode)
             : adviceFor(before, toUtf8(text.substr(at, text.find('\r', at) - at)), ownNames);
     }
     if (mend.empty())
-        mend = causeOf(toUtf8(context.errorText));
+        for (const std::string& advice : adviceForError(toUtf8(context.errorText), source.lines[row]))
+            mend += (mend.empty() ? "" : " ") + advice;
     return Complaint{source.numbers[row], toUtf8(where + context.errorText) + (mend.empty() ? "" : ' ' + mend), false};
 }
 
@@ -405,9 +406,8 @@ void stopByCtrlC()
 std::string withCause(const std::string& reason, const std::string& where, const std::string& places = "")
 {
     std::string all = reason + places;
-    for (const std::string& advice : {adviceForName(reason, where), causeOf(reason)})
-        if (!advice.empty())
-            all += "\n    " + advice;
+    for (const std::string& advice : adviceForError(reason, where))
+        all += "\n    " + advice;
     return all;
 }
 
@@ -491,6 +491,24 @@ void warnOfFunctionsElsewhere(const Source& statement)
                       " the book has.");
 }
 
+// 'timerStart("tick", 1000, 1, null)': its text runs as script. One that is put together can't be tried.
+void warnOfMistakesInTexts(const Source& source)
+{
+    static const std::regex running(R"re(\b(?:timerStart\(|execute )\s*"((?:[^"]|"")*)"\s*(?:[,;)]|--|$))re",
+                                    std::regex::icase),
+        doubled("\"\"");
+    constexpr size_t longest = 400;  // patterns need stack for each character
+    for (size_t n = 0; n < source.lines.size(); n++) {
+        const std::string& text = source.lines[n];
+        std::smatch found;
+        if ((text.find("imerStart") == text.npos && text.find("xecute") == text.npos) || text.size() > longest
+            || !std::regex_search(text, found, running))
+            continue;
+        if (const auto mistake = mistakeIn({{std::regex_replace(found[1].str(), doubled, "\"")}, {1}}, asStatements))
+            tell(source.numbers[n], "warning: this text is run as script, and has a mistake " + mistake->text);
+    }
+}
+
 // Who counts in them draws what nobody can see.
 void warnOfPixels(const Source& statement)
 {
@@ -498,8 +516,9 @@ void warnOfPixels(const Source& statement)
     constexpr int lowest = 100;
     if (!std::regex_search(codeOf(statement), drawing))
         return;
-    const std::string height = evaluate("item 2 of size of selection").value_or("");
-    if (!height.empty() && std::stoi(height) < lowest)
+    // A page may have been turned since.
+    if (!evaluate("selection").value_or("").empty()
+        && std::stoi(evaluate("item 2 of size of selection").value_or("")) < lowest)
         tell(line, "warning: this is hardly to be seen: a pixel is 15 page units wide and high.");
 }
 
@@ -515,6 +534,7 @@ void run(const Source& statement, const std::vector<Source>& quoted)
             tellWarnings(folder / shared, SIZE_MAX);
     }
     warnOfFunctionsElsewhere(statement);
+    warnOfMistakesInTexts(quoted.empty() ? statement : quoted.back());
     const bool asks = AsciiLower(codeOf(statement)).find("syserrornumber") != std::string::npos;
     const uint16_t before = asks ? lastFailure : 0;
     const std::string owner = ownerIn(statement, quoted);
@@ -627,6 +647,27 @@ struct Listing {
         lines.push_back({text});
         places.emplace_back(path, number);
     }
+    // From there on: lines of a script, or statements with handlers among them.
+    void number(size_t begin, bool isWhole)
+    {
+        size_t script = isWhole ? ++scripts : 0;
+        Source handler;
+        for (size_t n = begin; n < lines.size(); n++) {
+            if (!isWhole && !script && isHandler(lines[n].text)) {
+                script = ++scripts;
+                handler = {};
+            }
+            lines[n].script = script;
+            handler.add(lines[n].text, n);
+            const std::vector<Word> words = isWhole || !script ? std::vector<Word>() : wordsIn(lines[n].text);
+            if (!words.empty() && (words.front().name == "end" || words.back().name == "end"))
+                if (const auto mistake = mistakeIn(handler, asHandlers); !mistake || !mistake->isAtEnd)
+                    script = 0;
+        }
+    }
+
+private:
+    size_t scripts = 0;
 };
 
 // The texts, and the shared scripts that they import.
@@ -637,21 +678,26 @@ Listing listAll()
     for (const auto& [path, folder, lines] : texts) {
         for (size_t at = 0; at < lines.size();) {
             const size_t begin = all.lines.size();
-            bool isScript = !behindBar(lines[at]);
-            for (const bool isCode = isScript; at < lines.size() && !behindBar(lines[at]) == isCode; at++) {
+            const bool isCode = !behindBar(lines[at]);
+            bool isScript = isCode;
+            for (; at < lines.size() && !behindBar(lines[at]) == isCode; at++) {
                 all.add(withStraightQuotes(behindBar(lines[at]).value_or(lines[at])), path, at + 1);
                 isScript |= isHandler(all.lines.back().text);
             }
             for (size_t n = begin; n < all.lines.size(); n++)
                 all.lines[n].isScript = isScript;
+            if (isScript)
+                all.number(begin, !isCode);
         }
         for (const std::string& line : lines) {
             const std::string text = withStraightQuotes(line);
             for (const std::smatch& name : matches(text, import)) {
                 const fs::path shared = folder / name[1].str();
                 const Source script = scriptIn(shared);
+                const size_t begin = all.lines.size();
                 for (size_t at = 0; at < script.lines.size(); at++)
                     all.add(script.lines[at], shared, at + 1);
+                all.number(begin, true);
             }
         }
     }
@@ -661,7 +707,7 @@ Listing listAll()
 void findDoubtfulNames()
 {
     const Listing all = listAll();
-    for (const auto find : {doubtfulNames, doubtfulVariables})
+    for (const auto find : {doubtfulNames, doubtfulVariables, doubtfulPairs})
         for (const DoubtfulName& name : find(all.lines))
             warnings.emplace(all.places[name.line], "warning: " + name.reason);
     for (const ScriptLine& each : all.lines)
@@ -670,7 +716,8 @@ void findDoubtfulNames()
         else if (!words.empty() && words[0].beginsStatement() && words[0].behind == '=' && each.isScript)
             ownNames.emplace(words[0].name, "=");
     for (size_t at = 0; at < all.lines.size(); at++)
-        if (const std::string trap = all.lines[at].isScript ? trapIn(codeOf({{all.lines[at].text}, {1}})) : "";
+        if (const std::string trap =
+                all.lines[at].isScript ? trapIn(codeOf({{all.lines[at].text}, {1}}), all.lines[at].text, ownNames) : "";
             !trap.empty())
             warnings.emplace(all.places[at], "warning: " + trap);
 }
@@ -729,7 +776,7 @@ void checkExample(const std::string& expression, const std::string& expected)
         fail(line, mistake->text);
     const std::optional<std::string> value = resultOf("system itBefore; get itBefore\r\n" + whole.joined());
     if (!value)
-        fail(line, lastErrorText());
+        fail(line, withCause(lastErrorText(), expression));
     if (*value != expected)
         fail(line, "The value is \"" + *value + "\", and not \"" + expected + "\".");
 }
@@ -763,6 +810,9 @@ void runText(const Text& text)
         Source text;
         for (at++; at < lines.size() && behindBar(lines[at]); at++)
             text.add(*behindBar(lines[at]), at + 1);
+        if (at + 1 < lines.size() && !text.lines.empty() && behindBar(lines[at + 1]))
+            if (const auto mistake = mistakeIn(text, asHandlers); mistake && mistake->isAtEnd)
+                fail(at + 1, "This line has no bar, and those above and below it have one.");
         const std::string literal = literalOf(text.lines);
         if (!text.lines.empty()) {
             statement.lines.back() += " " + literal;
@@ -780,11 +830,15 @@ void runText(const Text& text)
             statement = {};
             quoted.clear();
         } else if (!mistake->isAtEnd || !hasMore) {
-            statement.lines.back() = last + " = " + literal;
+            const auto isWhole = [&](const std::string& end) {
+                statement.lines.back() = last + end;
+                return !mistakeIn(withVariables(statement), asStatements);
+            };
             fail(mistake->line,
-                 !text.lines.empty() && !mistakeIn(withVariables(statement), asStatements)
-                     ? "A \"=\" is missing before the lines with a bar."
-                     : mistake->text);
+                 text.lines.empty()             ? mistake->text
+                     : isWhole("")              ? "'script of selection =' is missing before the lines with a bar."
+                     : isWhole(" = " + literal) ? "A \"=\" is missing before the lines with a bar."
+                                                : mistake->text);
         }
     }
 }

@@ -15,7 +15,8 @@ namespace {
 constexpr std::string_view pages[] = {
 #include "generated/reference.inc"
 };
-constexpr std::string_view namesElsewhere = pages[0], errors = pages[1], commands = pages[2], functions = pages[3];
+constexpr std::string_view namesElsewhere = pages[0], errors = pages[1], commands = pages[2], functions = pages[3],
+                           properties = pages[4];
 
 // The cells of a row, or what stands between commas in one of them. No mark in backticks counts.
 std::vector<std::string> partsOf(std::string_view text, std::string_view mark)
@@ -69,15 +70,44 @@ std::string nameIn(const std::string& form)
     return form.starts_with('`') ? AsciiLower(form.substr(1, form.find_first_of(" (`", 1) - 1)) : "";
 }
 
+// "if", "else" and "end" of "`if condition [then]` ... `else` ... `end`".
+std::vector<std::string> namesIn(const std::string& form)
+{
+    std::vector<std::string> names;
+    for (size_t at = form.find('`'); at != form.npos; at = form.find('`', form.find('`', at + 1) + 1))
+        names.push_back(nameIn(form.substr(at)));
+    return names;
+}
+
 // By their names, all forms of each.
 std::map<std::string, std::string> formsIn(std::string_view page)
 {
     std::map<std::string, std::string> all;
     for (const Row& row : rowsOf(page))
         for (const std::string& form : partsOf(row[0], ", "))
-            if (std::string& forms = all[nameIn(form)]; forms.find(form) == forms.npos)
-                forms += (forms.empty() ? "" : ", ") + withoutMarks(form);
+            for (const std::string& name : namesIn(form))
+                if (std::string& forms = all[name]; forms.find(withoutMarks(form)) == forms.npos)
+                    forms += (forms.empty() ? "" : ", ") + withoutMarks(form);
+    all.erase("end");
     return all;
+}
+
+// By the names that they are about: the first row of each.
+std::map<std::string, Row> rowsByName(std::string_view page)
+{
+    std::map<std::string, Row> all;
+    for (const Row& row : rowsOf(page))
+        for (const std::string& name : namesIn(row[0]))
+            all.emplace(name, row);
+    return all;
+}
+
+// As many sentences as are read at a glance.
+std::string beginningOf(const std::string& text)
+{
+    constexpr size_t most = 180;
+    const size_t end = text.size() <= most ? text.npos : text.rfind(". ", most);
+    return end == text.npos && text.size() > most ? text.substr(0, text.find(". ")) : text.substr(0, end);
 }
 
 std::map<std::string, std::string> namesHere()
@@ -93,7 +123,7 @@ std::map<std::string, std::string> namesHere()
 
 std::string foundIn(const std::map<std::string, std::string>& all, const std::string& name)
 {
-    const auto found = all.find(name);
+    const auto found = name.empty() ? all.end() : all.find(name);
     return found == all.end() ? "" : found->second;
 }
 
@@ -116,6 +146,33 @@ std::string formsOfFunction(const std::string& name)
 {
     static const auto all = formsIn(functions);
     return foundIn(all, name.ends_with("32") ? name.substr(0, name.size() - 2) : name);
+}
+
+std::string howToWrite(const std::string& name)
+{
+    static const auto ofCommands = rowsByName(commands), ofFunctions = rowsByName(functions);
+    const bool isCommand = ofCommands.contains(name);
+    const std::string forms = isCommand ? formsOfCommand(name) : formsOfFunction(name);
+    const auto& all = isCommand ? ofCommands : ofFunctions;
+    const auto row = all.find(name);
+    return forms.empty() ? ""
+                         : "It is written " + forms
+            + (row == all.end() ? "" : ": " + beginningOf(withoutMarks(row->second.back()))) + '.';
+}
+
+PropertyRow propertyCalled(const std::string& name)
+{
+    static const auto all = rowsByName(properties);
+    const auto row = all.find(name);
+    if (row == all.end() || row->second.size() < 4)
+        return {};
+    return {withoutMarks(row->second[1]), withoutMarks(row->second[2])};
+}
+
+bool onlyAnswers(const std::string& name)
+{
+    static const auto all = formsIn(functions.substr(0, functions.find("\n## Pages and objects")));
+    return all.contains(name);
 }
 
 std::string causeOf(const std::string& text)

@@ -12,6 +12,15 @@ std::string calledHere(const std::string& name, bool isCall = false);
 std::string formsOfCommand(const std::string& name);
 // "'round(number [, places])'"
 std::string formsOfFunction(const std::string& name);
+// "It is written 'round(number [, places])': the nearest whole number."
+std::string howToWrite(const std::string& commandOrFunction);
+// A function that changes nothing.
+bool onlyAnswers(const std::string& name);
+struct PropertyRow {
+    std::string values;  // "'left', 'center', 'right', 'justify'"
+    std::string owners;  // "book, viewer, button"
+};
+PropertyRow propertyCalled(const std::string& name);
 // What is usually behind an error, by what its box says.
 std::string causeOf(const std::string& text);
 

@@ -16,14 +16,13 @@ constexpr const char* blanks = " \t";
 
 bool isOfName(char c) { return std::isalnum(uint8_t(c)) || c == '_' || c & 0x80; }
 
-// As scripts compare names.
+}
+
 std::string inSmallLetters(const std::string& word)
 {
     std::string name = fromUtf8(word);
     std::ranges::transform(name, name.begin(), [](char c) { return char(CharacterOf(c).folded); });
     return name;
-}
-
 }
 
 std::vector<Word> wordsIn(const std::string& line)
@@ -48,7 +47,8 @@ std::vector<Word> wordsIn(const std::string& line)
             const size_t next = line.find_first_not_of(blanks, end);
             const bool isCall = next == end && next < line.size() && line[next] == '(';
             const char behind = next == line.npos ? ';' : line[next];
-            words.push_back({text, inSmallLetters(text), !isQuoted && !isComment, isCall, before, behind});
+            words.push_back(
+                {text, inSmallLetters(text), !isQuoted && !isComment, isQuoted && !isComment, isCall, before, behind});
         }
         before = line[end - 1];
         at = end;

@@ -8,13 +8,16 @@ namespace driving {
 
 struct Word {
     std::string text;
-    std::string name;             // the text in small letters of the code page
-    bool isCode = true;           // neither quoted nor in a comment
+    std::string name;    // the text in small letters of the code page
+    bool isCode = true;  // neither quoted nor in a comment
+    bool isQuoted = false;
     bool isCall = false;          // like "total(3)"
     char before = 0, behind = 0;  // what stands next to it but for blanks; ';' where a line begins or ends
 
     bool beginsStatement() const { return isCode && before == ';'; }
 };
+
+std::string inSmallLetters(const std::string& word);  // as scripts compare names
 
 std::vector<Word> wordsIn(const std::string& line);
 
