@@ -6,6 +6,7 @@
 #include "platform/memory.h"
 
 #include <algorithm>
+#include <climits>
 #include <map>
 #include <vector>
 
@@ -40,9 +41,14 @@ enum class Preferred : bool { Stay, Go };
 // Answers how many went. A status other than "disk full" ends it.
 template<class Enough> int dropSome(STATUS* status, Changed changed, Preferred preferred, Enough enough)
 {
+    // Nearly all may have been changed since the last save. No new one is worth a look at all of them.
+    int looks = changed == Changed::Stay ? 64 : INT_MAX;
+    const uint64_t begun = useClock;
     int dropped = 0;
-    for (auto next = entered.begin(); next != entered.end() && !enough();) {
+    for (auto next = entered.begin(); next != entered.end() && next->first <= begun && looks-- > 0 && !enough();) {
         const auto [listedUse, block] = *next;
+        if (!owner->mayDrop(*block))
+            ObjPoolTouch(*block);  // somebody uses it right now
         if (block->lastUse != listedUse) {
             auto node = entered.extract(next);
             node.key() = block->listedUse = block->lastUse;
@@ -52,7 +58,7 @@ template<class Enough> int dropSome(STATUS* status, Changed changed, Preferred p
         }
         ++next;
         const bool stays = (changed == Changed::Stay && block->flags & BLOCK_DIRTY)
-            || (preferred == Preferred::Stay && owner->isPreferred(*block)) || !owner->mayDrop(*block);
+            || (preferred == Preferred::Stay && owner->isPreferred(*block));
         if (stays)
             continue;
         owner->drop(status, *block);
@@ -89,7 +95,7 @@ void startPool(BlockOwner* blockOwner, uint64_t available)
         blocksAtMost = 50, budget = 512000;
     else
         // 100 segments are 6 MB: where that is nothing, a whole book may stay in memory.
-        blocksAtMost = available < (64 << 20) ? 100 : 16384, budget = available / 4 * 3;
+        blocksAtMost = available < (64 << 20) ? 100 : 32768, budget = available / 4 * 3;
 }
 
 Result<uint16_t> ObjPoolAlloc()

@@ -1,8 +1,8 @@
 // Which segments of open books are in memory, and which go when room is needed.
 //
 // Each has 64 KB of the address region. When there are too many, the one that
-// was not used for longest goes: clean segments before changed ones, a locked
-// one never.
+// was not used for longest goes: clean segments before changed ones, unless many
+// of these are older, and a locked one never.
 //
 // A caller allocates the memory, fills it, and enters the segment. What is in it
 // only its owner knows; the cache asks him through BlockOwner.

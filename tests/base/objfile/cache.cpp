@@ -5,7 +5,6 @@
 
 #include <doctest/doctest.h>
 
-#include <array>
 #include <set>
 #include <string>
 #include <utility>
@@ -16,7 +15,7 @@ namespace {
 constexpr int room = 7;
 
 struct Blocks final : BlockOwner {
-    Blocks() { startPool(this, 1'000'000); }
+    explicit Blocks(uint64_t memory = 1'000'000, size_t count = 10) : slots(count) { startPool(this, memory); }
     ~Blocks() override
     {
         readElsewhere = 0;
@@ -38,7 +37,11 @@ struct Blocks final : BlockOwner {
     }
     int indexOf(const BlockSlot& block) const { return int(&block - slots.data()); }
 
-    bool mayDrop(const BlockSlot& block) override { return !locked.contains(indexOf(block)); }
+    bool mayDrop(const BlockSlot& block) override
+    {
+        looks++;
+        return !locked.contains(indexOf(block));
+    }
     bool isPreferred(const BlockSlot& block) override { return preferred.contains(indexOf(block)); }
     void drop(STATUS*, BlockSlot& block) override
     {
@@ -48,10 +51,11 @@ struct Blocks final : BlockOwner {
     }
     bool isRead(uint16_t memory) override { return memory == readElsewhere; }
 
-    std::array<BlockSlot, 10> slots;
+    std::vector<BlockSlot> slots;
     std::set<int> locked, preferred;
     std::vector<int> dropped;
     uint16_t readElsewhere = 0;
+    int looks = 0;
 };
 
 }
@@ -83,6 +87,22 @@ TEST_CASE("a new segment takes the place of the one that was not used for longes
         CHECK(blocks.load(room) == Status::Ok);
         CHECK(blocks.load(room + 1) == Status::Ok);
         CHECK(blocks.dropped == c.dropped);
+    }
+}
+
+TEST_CASE("room for a new segment is found as fast when all others have been changed, or are locked")
+{
+    constexpr int count = 767;
+    for (const bool areLocked : {false, true}) {
+        Blocks blocks(64 << 20, count + 100);
+        for (int i = 0; i < count + 100; i++) {
+            REQUIRE(blocks.load(i) == Status::Ok);
+            blocks.slots[size_t(i)].flags = BLOCK_DIRTY;
+            if (areLocked && i < count - 10)
+                blocks.locked.insert(i);
+        }
+        CHECK(blocks.dropped.size() == 100);
+        CHECK(blocks.looks < 100 * 100);
     }
 }
 
