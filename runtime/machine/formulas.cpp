@@ -342,6 +342,8 @@ private:
             return void(require(at_ > 1));
         case OP_TEXT_OF_VALUE:
             return push({Record, small(valueAt(pop()))});
+        case OP_TEXT_OF_STRING:
+            return push({Record, small(valueAt({Literal, pop(NativeLiteral).x, {}, KindLitStr}))});
         case OP_CHUNK: {
             const Source index = whole(pop(), false, false);
             require(i.value <= ChunkWord && (!index.isConstant() || index.value <= INT16_MAX));
