@@ -211,19 +211,27 @@ struct Digits {
 Digits decimals(double number, int wanted)
 {
     constexpr double mostRounded = 1e15;  // beyond, each digit is the number's own
-    if (number * std::pow(10, wanted) < mostRounded)
-        number = rounded(number, -wanted);
-    const auto write = [&](auto... places) {
-        char buffer[700];
-        return std::string(buffer,
-                           std::to_chars(buffer, std::end(buffer), number, std::chars_format::fixed, places...).ptr);
-    };
-    std::string text = write();
-    if (const size_t point = text.find('.'); point != text.npos && text.size() > point + 1 + size_t(wanted))
-        text = write(wanted);
-    const size_t point = std::min(text.find('.'), text.size());
-    Digits digits{text.substr(0, point), text.substr(std::min(point + 1, text.size())), 0};
-    digits.fraction.resize(size_t(wanted), '0');
+    const auto places = size_t(wanted);
+    std::string text;
+    size_t point = 0;
+    if (const double shifted = number * std::pow(10, wanted); shifted < mostRounded) {
+        text = std::to_string(int64_t(rounded(shifted, 0)));
+        text.insert(0, places - std::min(places, text.size()), '0');
+        point = text.size() - places;
+    } else {
+        const auto write = [&](auto... precision) {
+            char buffer[700];
+            text.assign(buffer,
+                        std::to_chars(buffer, std::end(buffer), number, std::chars_format::fixed, precision...).ptr);
+            point = std::min(text.find('.'), text.size());
+        };
+        write();
+        if (text.size() > point + 1 + places)
+            write(wanted);
+        text.erase(point, 1);
+        text.resize(point + places, '0');
+    }
+    Digits digits{text.substr(0, point), text.substr(point), 0};
     if (digits.whole == "0")
         digits.whole.clear();
     return digits;
