@@ -86,7 +86,7 @@ n = 1\nwhile n < 5\nbeep 0\nend/3: warning: this loop never ends: nothing in it 
 step n from 1 to 9\nif n = 5\nbreak\nend\nend\nbeep n/4: warning: 'break' leaves the whole handler
 while true\nask "?"\nif it is null\nbreak\nend\nend\nbeep 1/8: warning: nothing gets here: 'break' leaves
 t = "a"\nget upperCase(t)\nbeep t/3: warning: nobody reads what 'upperCase' answers.
-ask "Name?"\nbeep 1/2: warning: nobody reads the answer.
+ask "Name?"\nbeep 1/2: warning: nobody reads the answer
 who = 5\ntext of self = "Hello who"/2: warning: nobody reads 'who'.
 clicks = clicks + 1\nbeep clicks/2: warning: 'clicks' has no value yet here
 b = c = 0\nbeep b/2: warning: the second '=' compares.
@@ -96,7 +96,7 @@ get timerStart("tick", 9000, 1, null)/2: warning: this text is run as script, an
 END
 refused 'script of this page =\n| to handle a\n  beep 1\n| end' "3: This line has no bar"
 refused 'draw button from 0,0 to 900,900\ntextAlignment of selection = middle' \
-    "2: at 'middle': \"middle\" is a word of the language. As a name it is written @middle. 'textAlignment' takes: 'left'"
+    "2: at 'middle': \"middle\" is a word of the language. As a name it is written @middle. 'textAlignment' takes 'left'"
 refused 'text of "hint" = 5' $'1: error 8151 (Not an object: hint.)\n    Usually a name alone is none: write \'text of field "hint"\'.'
 refused 'script of this page =\n| request "Hello"' "2: at 'request': Syntax error. A script is made of handlers"
 refused 'script of this page =\n| to handle a\n|   if true\n|     beep 1\n| end' "3: What begins here is not complete."

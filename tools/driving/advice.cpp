@@ -70,7 +70,12 @@ constexpr Habit habits[] = {
     {"^(?!if|while|until|when)[^=]* »is\\b", "A value is given by '='."},
     {"^»\\d+ [a-z]", "Lines have no numbers."},
     {"^»([\\d\"].*)?=", "What gets the value stands in front: 'x = 5 + 3'."},
-    {"= *(ask|request) »", "It stands on a line of its own. The answer is in 'it' then."},
+    {"(= *|^(if|while|until) \\(?)(ask|request) »", "It stands on a line of its own. The answer is in 'it' then."},
+    {"\\b(button|field|recordField|comboBox|line|rectangle|ellipse|group|stage|page|viewer) +(\"[^\"]*\"|\\w+) "
+     "*»[-&+*]",
+     "A name or number that is worked out stands in brackets: 'field (\"a\" & n)', 'page (n + 1)'."},
+    {"= *(increment|decrement|put|set|push|pop|format) »", "It stands on a line of its own: 'increment n'."},
+    {"[-+*/&,]»$", "A statement goes on in the next line if this one ends with '\\'."},
     {"\"»[\"\\w]", "A quotation mark inside a text is written twice. Texts are joined by '&'."},
     {"\\d »\\d", "A number has no blanks, and a comma parts two: '600,300'."},
     {"\\bthis »(?!page|book|background|window|viewer|hotword)\\w", "The script's own object is 'self'."},
@@ -96,12 +101,13 @@ constexpr Habit habits[] = {
 constexpr Habit vagueHabits[] = {
     {"^(ask|request) \\w+( \\w+)+ ?»\\w", "Texts stand in \"quotation marks\"."},
     {"^draw (an? )?»",
-     "What can be drawn are: button, field, line, rectangle, ellipse ... Pictures come by 'importGraphic'."},
+     "What can be drawn are: button, field (for texts), line, rectangle, ellipse ... Pictures come by "
+     "'importGraphic'."},
     {"^\\w+ »(from|in|at|on) ", "It is 'text of field \"a\"', with 'of'."},
     {"^\\w+»-\\w+ *=|^\\w+ »\\w+ *=", "A name is one word: 'highScore'."},
     {"^\\w+ ?»,.*=", "Each variable gets its value on a line of its own."},
     {"^(request|ask|[^\"]*=).*\" +»[\\w\"]", "Texts are joined by '&'."},
-    {"= *[a-z]+ »[a-z]", "Texts stand in \"quotation marks\"."},
+    {"= *[a-z]+( [a-z]+)* »[a-z]", "Texts stand in \"quotation marks\"."},
     {"\\(.*»;", "What a function takes is parted by commas."},
     {"\\$»|»\\$", "Names have no '$'."},
 };
@@ -180,7 +186,7 @@ std::string valuesFor(const std::vector<Word>& words)
     if (words.empty() || (words[0].behind != '=' && (words.size() < 2 || words[1].name != "of")))
         return "";
     const std::string values = propertyCalled(words[0].name).values;
-    return values.empty() || values == "text" ? "" : '\'' + words[0].text + "' takes: " + values + '.';
+    return values.empty() || values.starts_with("a text:") ? "" : '\'' + words[0].text + "' takes " + values + '.';
 }
 
 // The word that is first, or right before the place, is a handler of the author's own.
@@ -222,7 +228,7 @@ std::string adviceFor(const std::string& before, const std::string& behind, cons
     if (behind.starts_with('.'))
         return adviceForPoint(words, after);
     if (const std::string values = valuesFor(words);
-        isAtWord && marked.find("= »") != marked.npos && values.find(": '") != values.npos)
+        isAtWord && marked.find("= »") != marked.npos && values.find("takes '") != values.npos)
         return values;
     if (const std::string advice = adviceForHandler(words, own); !advice.empty())
         return advice;
@@ -239,6 +245,9 @@ std::string adviceFor(const std::string& before, const std::string& behind, cons
     if (const std::string joined = isBehindWord && isAtWord ? wordOfLanguage(words.back().name + after[0].name) : "";
         joined != AsciiLower(joined))
         return "It is one word: '" + joined + "'.";
+    if (const std::string joined = words.size() > 1 ? words[0].name + words[1].name : "";
+        !formsOfCommand(joined).empty())
+        return howToWrite(joined);
 
     // The word at the place, the two before it, and the first of the line.
     std::vector<Word> suspects(words.rbegin(), words.rend());
@@ -305,6 +314,8 @@ std::string trapIn(const std::string& code, const std::string& line, const OwnNa
         {"\\b(text|caption) of [^=;]*=[^;(]*(\"\" *, *\\w|\\w *, *\"\")",
          "texts are joined by '&'. A comma makes a list."},
         {"\\btimerStart\\(.*\"\" *, *[1-9] *,", "these are thousandths of a second: 5 seconds are 5000."},
+        {"\\bnumber of (pages|items|words|chars|characters|textlines|lines)\\b",
+         "it is 'pageCount of this book', 'itemCount(t)', 'wordCount(t)' or 'charCount(t)'."},
         {"(^|;) *new +(button|field|recordField|comboBox|line|rectangle|ellipse|group|stage)\\b",
          "it is 'draw button from 600,600 to 3000,1200'."},
         {"[*/^] *0,[1-9]", "decimals have a point: '0.5'."},
@@ -321,7 +332,8 @@ std::string trapIn(const std::string& code, const std::string& line, const OwnNa
          "colours that have a name go into 'fillColor' and 'strokeColor'."},
     };
     static const std::regex mayBeOne(
-        "&&|= *it\\b|\\bnew |0,|round|timerStart|pause|color|rgb|,\\d|f\"|[<>].*[<>]|(field|comboBox) *\"\"|\"\" *,|, "
+        "&&|= *it\\b|number of|\\bnew |0,|round|timerStart|pause|color|rgb|,\\d|f\"|[<>].*[<>]|(field|comboBox) "
+        "*\"\"|\"\" *,|, "
         "*\"\"",
         std::regex::icase),
         counting("\\bstep \\w+ from (\\d{1,6}) to (\\d{1,6}) *(;|$)", std::regex::icase),

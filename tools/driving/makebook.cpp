@@ -10,6 +10,7 @@
 #include "tools/driving/reference.h"
 #include "tools/driving/scriptwords.h"
 
+#include "common/guards.h"
 #include "common/locator/locator.h"
 #include "compiler/compiler.h"
 #include "generated/mistake.h"
@@ -99,6 +100,16 @@ struct Source {
         return all;
     }
 };
+
+// Names of files that the line imports as shared scripts.
+std::vector<std::string> sharedScriptsIn(const std::string& text)
+{
+    static const std::regex import(R"(\bimport\s+sharedScript\s+resource\s+"([^"]+)\")", std::regex::icase);
+    std::vector<std::string> names;
+    for (std::sregex_iterator found(text.begin(), text.end(), import), end; found != end; ++found)
+        names.push_back((*found)[1]);
+    return names;
+}
 
 // The quoted texts of all files so far, most of them scripts.
 using Script = std::pair<fs::path, Source>;
@@ -223,14 +234,17 @@ std::optional<Complaint> mistakeIn(const Source& source, uint32_t mode)
     }
     const std::string where = word.empty() ? "at the end of the line: " : "at '" + word + "': ";
     std::string mend;
+    const size_t begin = at == 0 ? 0 : text.rfind('\n', at - 1) + 1;
+    const std::string before = toUtf8(text.substr(begin, at - begin));
     if (isAboutForm(Mistake(context.errorNumber))) {
-        const size_t begin = at == 0 ? 0 : text.rfind('\n', at - 1) + 1;
-        const std::string before = toUtf8(text.substr(begin, at - begin));
         const bool isFirst = before.find_first_not_of(" \t") == before.npos && AsciiLower(word) != "end";
         mend = isFirst && mode == asHandlers && isOutsideHandlers(source, row)
             ? "A script is made of handlers: 'to handle buttonClick' ... 'end'."
             : adviceFor(before, toUtf8(text.substr(at, text.find('\r', at) - at)), ownNames);
     }
+    // "random("a,b")"
+    if (const std::vector<Word> words = wordsIn(before); mend.empty() && !words.empty() && words.back().isCall)
+        mend = howToWrite(words.back().name);
     if (mend.empty())
         for (const std::string& advice : adviceForError(toUtf8(context.errorText), source.lines[row]))
             mend += (mend.empty() ? "" : " ") + advice;
@@ -424,6 +438,15 @@ std::string lineOfRunningHandler()
 // What a statement that asks for the last error finds there. All others begin without one.
 uint16_t lastFailure = 0;
 
+// What a value is just now. "" where it is none, and nobody hears of the error.
+std::string probe(const std::string& expression)
+{
+    const Replaced suspend(environment.suspend, 0u);
+    const Replaced error(environment.sysError, environment.sysError);
+    const Replaced number(environment.sysErrorNumber, environment.sysErrorNumber);
+    return evaluate(expression).value_or("");
+}
+
 // The object that gets the script, as the statement names it. "": it does something else, or more.
 std::string ownerIn(const Source& statement, const std::vector<Source>& quoted)
 {
@@ -436,7 +459,7 @@ std::string ownerIn(const Source& statement, const std::vector<Source>& quoted)
 // One that the same text has given to the same object, and that goes now: two recipes often want the book's.
 const Script* scriptThatGoes(const std::string& owner, const std::vector<Source>& quoted)
 {
-    const std::string old = owner.empty() ? "" : evaluate("script of " + owner).value_or("");
+    const std::string old = owner.empty() ? "" : probe("script of " + owner);
     return old.empty() || quoted.front().joined().starts_with(old) ? nullptr : findScript(fromUtf8(old));
 }
 
@@ -446,7 +469,8 @@ void warnOfUnheardMessages(const std::string& owner, const Source& script)
     static const std::regex ofPages(R"(\s*to\s+handle\s+((enter|leave)(page|background|book)|idle|firstidle)\b.*)",
                                     std::regex::icase);
     constexpr std::string_view hearing = " page background book viewer ";
-    if (hearing.find(' ' + AsciiLower(evaluate("object of " + owner).value_or("page")) + ' ') != hearing.npos)
+    const std::string kind = AsciiLower(probe("object of " + owner));
+    if (kind.empty() || hearing.find(' ' + kind + ' ') != hearing.npos)
         return;
     for (size_t at = 0; at < script.lines.size(); at++)
         if (std::smatch found; std::regex_match(script.lines[at], found, ofPages))
@@ -474,7 +498,7 @@ void warnOfFunctionsElsewhere(const Source& statement)
 {
     const auto isHere = [](const std::string& name) {
         std::istringstream scripts(
-            evaluate("script of this page & LF & script of this background & LF & script of this book").value_or(""));
+            probe("script of this page & LF & script of this background & LF & script of this book"));
         for (std::string each; std::getline(scripts, each);)
             if (const std::vector<Word> words = wordsIn(each); words.size() > 2 && words[2].name == name)
                 return true;
@@ -516,9 +540,8 @@ void warnOfPixels(const Source& statement)
     constexpr int lowest = 100;
     if (!std::regex_search(codeOf(statement), drawing))
         return;
-    // A page may have been turned since.
-    if (!evaluate("selection").value_or("").empty()
-        && std::stoi(evaluate("item 2 of size of selection").value_or("")) < lowest)
+    const std::string height = probe("item 2 of size of selection");
+    if (!height.empty() && std::atoi(height.c_str()) < lowest)
         tell(line, "warning: this is hardly to be seen: a pixel is 15 page units wide and high.");
 }
 
@@ -530,7 +553,7 @@ void run(const Source& statement, const std::vector<Source>& quoted)
         tell(line, "warning: a book looks for its system books beside itself, not in that folder.");
     if (std::ranges::none_of(quoted, [](const Source& script) { return mistakeIn(script, asHandlers).has_value(); })) {
         tellWarnings(file, (quoted.empty() ? statement : quoted.back()).numbers.back());
-        for (const std::string& shared : quotedIn(statement).lines)
+        for (const std::string& shared : sharedScriptsIn(withStraightQuotes(statement.joined())))
             tellWarnings(folder / shared, SIZE_MAX);
     }
     warnOfFunctionsElsewhere(statement);
@@ -576,19 +599,18 @@ void run(const Source& statement, const std::vector<Source>& quoted)
                 if (const std::optional<Complaint> mistake = mistakeIn({{text}, {texts.numbers[at]}}, asHandlers);
                     mistake && !(isPart && mistake->isAtEnd))
                     fail(mistake->line, mistake->text);
-            // Perhaps a shared script that the statement imports.
-            const fs::path path = folder / text;
-            const Source script = scriptIn(path);
+        }
+        for (const std::string& name : sharedScriptsIn(withStraightQuotes(statement.joined()))) {
+            const Source script = scriptIn(folder / name);
             if (const auto mistake = script.lines.empty() ? std::nullopt : mistakeIn(script, asHandlers)) {
-                file = path;
+                file = folder / name;
                 fail(mistake->line, mistake->text);
             }
         }
     }
     // Such an error is about an empty value.
     const bool lacksSelection = reason.ends_with(": \"\".)")
-        && AsciiLower(codeOf(statement)).find("selection") != std::string::npos
-        && evaluate("selection").value_or("").empty();
+        && AsciiLower(codeOf(statement)).find("selection") != std::string::npos && probe("selection").empty();
     fail(line, lacksSelection ? reason + " Nothing is selected here." : withCause(reason, statement.joined()));
 }
 
@@ -673,7 +695,6 @@ private:
 // The texts, and the shared scripts that they import.
 Listing listAll()
 {
-    static const std::regex import(R"(^\s*import\s+sharedScript\s+resource\s+"([^"]+)\")", std::regex::icase);
     Listing all;
     for (const auto& [path, folder, lines] : texts) {
         for (size_t at = 0; at < lines.size();) {
@@ -690,9 +711,8 @@ Listing listAll()
                 all.number(begin, !isCode);
         }
         for (const std::string& line : lines) {
-            const std::string text = withStraightQuotes(line);
-            for (const std::smatch& name : matches(text, import)) {
-                const fs::path shared = folder / name[1].str();
+            for (const std::string& name : sharedScriptsIn(withStraightQuotes(line))) {
+                const fs::path shared = folder / name;
                 const Source script = scriptIn(shared);
                 const size_t begin = all.lines.size();
                 for (size_t at = 0; at < script.lines.size(); at++)
@@ -736,7 +756,7 @@ size_t addToPage(const std::vector<std::string>& lines, size_t at)
 
     line = handler.numbers.front();
     Source whole;
-    const std::string old = fromUtf8(evaluate("script of this page").value_or(""));
+    const std::string old = fromUtf8(probe("script of this page"));
     if (const Script* const known = findScript(old); known && known->first == file)
         whole = known->second;
     else if (std::istringstream in(old); !old.empty())

@@ -166,7 +166,10 @@ PropertyRow propertyCalled(const std::string& name)
     const auto row = all.find(name);
     if (row == all.end() || row->second.size() < 4)
         return {};
-    return {withoutMarks(row->second[1]), withoutMarks(row->second[2])};
+    const Row& cells = row->second;
+    const bool isListed = cells[1].starts_with('`'), isOne = !isListed && cells[1].find(' ') == std::string::npos;
+    return {(isOne ? "a " : "") + withoutMarks(cells[1]) + (isListed ? "" : ": " + beginningOf(withoutMarks(cells[3]))),
+            withoutMarks(cells[2])};
 }
 
 bool onlyAnswers(const std::string& name)

@@ -17,7 +17,7 @@ std::string howToWrite(const std::string& commandOrFunction);
 // A function that changes nothing.
 bool onlyAnswers(const std::string& name);
 struct PropertyRow {
-    std::string values;  // "'left', 'center', 'right', 'justify'"
+    std::string values;  // "'left', 'center'", or "two numbers: its left upper corner"
     std::string owners;  // "book, viewer, button"
 };
 PropertyRow propertyCalled(const std::string& name);

@@ -333,10 +333,11 @@ private:
             const bool gets =
                 words.size() > 1 && words[0].name == "get" && words[1].isCall && onlyAnswers(words[1].name);
             if ((asks || gets) && !isItRead(record.source.start, stepFor(record.codeOffset)))
-                mistakes_.push_back({record.source.start,
-                                     asks ? "nobody reads the answer. It is in 'it' then: 'request \"Hello\" && it'."
-                                          : "nobody reads what '" + words[1].text
-                                             + "' answers. Is 'x = " + words[1].text + "(...)' meant?"});
+                mistakes_.push_back(
+                    {record.source.start,
+                     asks ? "nobody reads the answer, which is in 'it' up to the next 'ask', 'request' or 'get'."
+                          : "nobody reads what '" + words[1].text + "' answers. Is 'x = " + words[1].text
+                             + "(...)' meant?"});
         }
     }
 
