@@ -9,6 +9,8 @@ namespace runtime {
 #pragma GCC visibility push(default)
 
 RECT roomAboveStatusBar(const VIEWER& viewer);
+// The square where both scroll bars end. Empty: one is hidden.
+RECT cornerOfScrollBars(const VIEWER& viewer);
 // Lays the inside out for the frame as it is.
 void ViewerSyncLayout(VIEWER& viewer);
 // Sizes the frame so that the page window keeps its size. True: that has to wait.

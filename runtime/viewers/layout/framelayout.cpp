@@ -79,6 +79,13 @@ void place(HWND window, POINT at, SIZE size, uint32_t flags = 0)
     SetWindowPos(window, 0, at.x, at.y, size.cx, size.cy, SWP_NOZORDER | SWP_NOACTIVATE | flags);
 }
 
+// It is painted on the mat, which shows no change there by itself.
+void damageCornerOfScrollBars(const VIEWER& viewer)
+{
+    const RECT corner = cornerOfScrollBars(viewer);
+    InvalidateRect(viewer.hwndFrame, &corner, false);
+}
+
 void LayoutClientArea(VIEWER& viewer, bool centre)
 {
     RECT room = roomAboveStatusBar(viewer);
@@ -94,11 +101,13 @@ void LayoutClientArea(VIEWER& viewer, bool centre)
     const SIZE spare = notNegative(available - wanted);
     const SIZE client = notNegative(available - spare - bars.room()), bar = state.display.scrollBars;
     const POINT at{room.left + (centre ? spare.cx / 2 : 0), room.top + (centre ? spare.cy / 2 : 0)};
+    damageCornerOfScrollBars(viewer);
     place(viewer.hScroll, {at.x - 1, at.y + client.cy}, {client.cx + 2, bar.cy},
           bars.horizontal ? SWP_SHOWWINDOW : SWP_HIDEWINDOW);
     place(viewer.vScroll, {at.x + client.cx, at.y - 1}, {bar.cx, client.cy + 2},
           bars.vertical ? SWP_SHOWWINDOW : SWP_HIDEWINDOW);
     place(viewer.hwndClient, at, client);
+    damageCornerOfScrollBars(viewer);
 }
 
 }
@@ -107,6 +116,18 @@ RECT roomAboveStatusBar(const VIEWER& viewer)
 {
     const SIZE inside = clientSizeOf(viewer.hwndFrame);
     return {0, 0, inside.cx, inside.cy - std::min(statusBarRoom(viewer), inside.cy)};
+}
+
+RECT cornerOfScrollBars(const VIEWER& viewer)
+{
+    if (!IsWindowVisible(viewer.hScroll) || !IsWindowVisible(viewer.vScroll))
+        return {};
+    RECT across, down;
+    GetWindowRect(viewer.hScroll, &across);
+    GetWindowRect(viewer.vScroll, &down);
+    RECT corner{across.right, down.bottom, down.right, across.bottom};
+    MapWindowPoints(0, viewer.hwndFrame, reinterpret_cast<POINT*>(&corner), 2);
+    return corner;
 }
 
 void ViewerSyncLayout(VIEWER& viewer)

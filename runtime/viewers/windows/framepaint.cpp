@@ -21,12 +21,7 @@ void paintMat(const VIEWER& viewer)
         CreateSolidBrush(viewer.useWorkspaceColour ? GetSysColor(COLOR_APPWORKSPACE) : viewer.frameColour & 0xFFFFFF);
     FillRect(paint.hdc, &paint.rcPaint, brush);
     DeleteObject(brush);
-    if (IsWindowVisible(viewer.hScroll) && IsWindowVisible(viewer.vScroll)) {
-        RECT across, down;
-        GetWindowRect(viewer.hScroll, &across);
-        GetWindowRect(viewer.vScroll, &down);
-        RECT corner{across.right, down.bottom, down.right, across.bottom};
-        MapWindowPoints(0, viewer.hwndFrame, reinterpret_cast<POINT*>(&corner), 2);
+    if (const RECT corner = cornerOfScrollBars(viewer); !IsRectEmpty(&corner)) {
         const DesktopColours users(true);
         FillRect(paint.hdc, &corner, GetSysColorBrush(COLOR_BTNFACE));
     }
