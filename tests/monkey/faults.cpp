@@ -21,8 +21,9 @@ namespace {
 
 // What commands rightly answer a monkey, under the title that errors of scripts have too. Dialogs may say more.
 constexpr std::string_view complaints[] = {
-    "Cannot make requested selection.", "Cannot run \"", "Search completed.", "Supply some text to search for.",
-    "There is nothing to GO BACK to.",
+    "Cannot make requested selection.", "Cannot run \"",
+    "Not a valid file name: ",          "Search completed.",
+    "Supply some text to search for.",  "There is nothing to GO BACK to.",
 };
 constexpr std::string_view ofSpoiltBooks[] = {"Cannot find page", "Cannot find background"};
 

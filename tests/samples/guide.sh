@@ -28,12 +28,18 @@ sed "s|@book@|$work/hello.vlk|" "$here/guide.txt" > "$work/book.txt"
 echo > "$work/empty.txt"
 "$programs/makebook" "$work/other.vlk" "$work/empty.txt"
 convert -size 32x32 xc:red "BMP3:$work/red.bmp"
+cp "$programs/../samples/years.wav" "$work/rain.wav"
+cp "$programs/../samples/flight.avi" "$work/flight.mp4"
 # Where decimals have a comma: what authors copy from the guide has to run there, too. Not in German, of which other tests
 # have texts of their own beside the programs.
+# And whatever a reader clicks and types in that book, no script of it fails. (A monkey holds no button while a script waits.)
 try() {
     mkdir "${1%.txt}"
-    cp "$work"/{other.vlk,red.bmp,sample.jpg} "$1" "${1%.txt}"
-    said=$(env LC_ALL=it_IT.UTF-8 "$programs/makebook" "${1%.txt}/made.vlk" "${1%.txt}/${1##*/}" 2>&1) || echo "$said"
+    cp "$work"/{other.vlk,red.bmp,sample.jpg,rain.wav,flight.mp4} "$1" "${1%.txt}"
+    cd "${1%.txt}"
+    said=$(env LC_ALL=it_IT.UTF-8 "$programs/makebook" made.vlk "${1##*/}" 2>&1) || { echo "$said"; return; }
+    grep -q keyLeftButton "$1" || said=$("$programs/monkey" --seed 5 --events 300 made.vlk 2>&1) || (($? == 77)) \
+        || echo "$1: $(tail -n 9 <<< "$said")"
 }
 export -f try
 export work programs
