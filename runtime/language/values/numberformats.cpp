@@ -212,9 +212,12 @@ Digits decimals(double number, int wanted)
 {
     constexpr double mostRounded = 1e15;  // beyond, each digit is the number's own
     const auto places = size_t(wanted);
+    double power = 1;  // a tenth of the time of std::pow
+    for (int i = 0; i < wanted; i++)
+        power *= 10;
     std::string text;
     size_t point = 0;
-    if (const double shifted = number * std::pow(10, wanted); shifted < mostRounded) {
+    if (const double shifted = number * power; shifted < mostRounded) {
         text = std::to_string(int64_t(rounded(shifted, 0)));
         text.insert(0, places - std::min(places, text.size()), '0');
         point = text.size() - places;
