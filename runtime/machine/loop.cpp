@@ -39,6 +39,7 @@ namespace runtime {
 Call calls[callLimit];
 Call* topCall = calls;
 KnownHandler knownHandlers[1024];
+StoredNumber knownNumbers[std::size(knownHandlers)];
 SharedSlot sharedSlots[2];
 uint16_t sharedLevel = 0;
 Code* runningCode = nullptr;
@@ -251,7 +252,8 @@ IN_THE_LOOP const StoredNumber* recallNumber(const Environment& env, const Instr
 {
     const uint64_t receivers = identity(env.heap, objects);
     const KnownHandler& known = knownHandler(sender, receivers);
-    return known.fits(sender, receivers) && known.number.isThere() ? &known.number : nullptr;
+    const StoredNumber& number = knownNumber(known);
+    return known.fits(sender, receivers) && !known.code && number.isThere() ? &number : nullptr;
 }
 
 // Other values than references may come to mean something else without anybody noticing.

@@ -149,7 +149,6 @@ struct KnownHandler {
     VALUE owner;
     Code* code = nullptr;
     uint8_t runMode = 0;
-    StoredNumber number = {};  // the property, when no handler answers for it
 
     bool fits(const Instruction* asking, uint64_t asked) const
     {
@@ -163,6 +162,10 @@ inline KnownHandler& knownHandler(const Instruction* sender, uint64_t objects)
     const uintptr_t place = reinterpret_cast<uintptr_t>(sender) / sizeof *sender + (objects >> 32) * 36 + objects;
     return knownHandlers[place % std::size(knownHandlers)];
 }
+
+// The property, where no handler answers for it. It lies apart, so that the others stay in the processor's cache.
+extern StoredNumber knownNumbers[std::size(knownHandlers)];
+inline StoredNumber& knownNumber(const KnownHandler& unanswered) { return knownNumbers[&unanswered - knownHandlers]; }
 
 // Instructions name a system variable by a number that its name keeps for good. 0: it has none.
 uint16_t numberOfVariable(std::string_view name);

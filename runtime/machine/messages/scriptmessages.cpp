@@ -92,8 +92,10 @@ Addr32 access(const Instruction* site, uint16_t category, bool forward, const st
             return packet->code;
         if (environment.severity)
             return 0;
-        if (isSimple)
+        if (isSimple) {
             known = {site, receivers, handlerGeneration, {}, nullptr};
+            knownNumber(known) = {};
+        }
     }
     // However far the message has come, it means the property of the object that it was sent to.
     if (isSimple && count == 0) {
@@ -103,8 +105,8 @@ Addr32 access(const Instruction* site, uint16_t category, bool forward, const st
         else
             *value = getUserProperty(objects.target, nameOf(name), &number);
         // A page that had to be loaded for this may have run scripts.
-        if (known.fits(site, receivers))
-            known.number = number;
+        if (known.fits(site, receivers) && !known.code)
+            knownNumber(known) = number;
     } else if (sets)
         PropFallbackSetArgs(objects.target, nameOf(name), values[0], count, values + 1);
     else
