@@ -99,7 +99,11 @@ b = c = 0\nbeep b/2: warning: the second '=' compares.
 send a 1, 2/2: warning: 'a' gets 2 values here, and takes 0.
 beep a(1)/2: warning: 'a' answers nothing, as it begins with 'to handle'.
 get timerStart("tick", 9000, 1, null)/2: warning: this text is run as script, and has a mistake
+step n from 9 to 1\nbeep n\nend/2: warning: this never runs
+t = "one\\ntwo"\nbeep t/2: warning: '\n' is shown as it stands.
 END
+refused 'draw line from 0,0 to 900,900\nfillColor of selection = red\nrequest 1' "2: warning: a line has no inside."
+refused 'script of this page =\n| to handle pageLoad\n| end\nrequest 1' "2: warning: nobody sends 'pageLoad'. Here it is 'to handle enterBook'"
 refused 'script of this page =\n| to handle a\n  beep 1\n| end' "3: This line has no bar"
 refused 'draw button from 0,0 to 900,900\ntextAlignment of selection = middle' \
     "2: at 'middle': \"middle\" is a word of the language. As a name it is written @middle. 'textAlignment' takes 'left'"

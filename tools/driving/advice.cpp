@@ -8,6 +8,7 @@
 #include "tools/driving/doubtfulnames.h"
 #include "tools/driving/reference.h"
 #include "tools/driving/scriptwords.h"
+#include "util/names.h"
 
 #include <optional>
 #include <regex>
@@ -44,7 +45,7 @@ constexpr Habit habits[] = {
     {"= *to »(handle|get|set)\\b",
      "A script stands below its '=', and each of its lines begins with a bar: '| to handle ...'."},
     {"^from »", "Functions are there without 'import'."},
-    {"^print \"", "It is 'request \"Hello\" & x'."},
+    {"^(print|answer|display|output|tell|popup) »?\"", "It is 'request \"Hello\" & x'."},
     {"^show \".*»in\\b", "It is 'text of field \"a\" = \"Hello\"'."},
     {"^when .*(click|press)", "It is 'to handle buttonClick'."},
     {"^go to \\d+»,", "An object is moved by 'move self to 600,300'."},
@@ -54,7 +55,10 @@ constexpr Habit habits[] = {
     {"^(hide|show|move|clear) all\\b", "All that a page has are 'objects of this page'."},
     {"»for [\\d.]+ *s", "It is 'pause 2 seconds', on a line of its own."},
     {"\\bis (not )?(an? )?»number", "It is 'isType(real, x)'."},
-    {"^add »", "It is 'increment n by 2', and for texts 'put \"a\" after t'."},
+    {"^»- ", "Comments begin with two hyphens: '-- a comment'."},
+    {"^to (handle|get|set) \\w+»-", "A name is one word: 'highScore'."},
+    {"»as (\"|')", "A value gets its form on a line of its own: 'format date d as \"d.m.yyyy\"'."},
+    {"^add »(?!.*\\bmenu)", "It is 'increment n by 2', and for texts 'put \"a\" after t'."},
     {"^(enable|disable) »", "It is 'enabled of button \"a\" = false'."},
     {"^(text|name|caption|script|size|position|bounds|visible|enabled|checked|font\\w+|\\w+color|rgb\\w+) "
      "»(button|field|page|book|selection|self|target|this|my|\")\\b",
@@ -189,6 +193,12 @@ std::string valuesFor(const std::vector<Word>& words)
     return values.empty() || values.starts_with("a text:") ? "" : '\'' + words[0].text + "' takes " + values + '.';
 }
 
+bool isObject(const std::string& name)
+{
+    constexpr std::string_view others = " self selection target this ";
+    return SymLookupNumber(SYM_CLASSES, name.c_str()) != SYM_MISSING || others.find(' ' + name + ' ') != others.npos;
+}
+
 // The word that is first, or right before the place, is a handler of the author's own.
 std::string adviceForHandler(const std::vector<Word>& words, const OwnNames& own)
 {
@@ -249,10 +259,17 @@ std::string adviceFor(const std::string& before, const std::string& behind, cons
         !formsOfCommand(joined).empty())
         return howToWrite(joined);
 
+    // "bounds ellipse "a""
+    if (isBehindWord && isAtWord && !propertyCalled(words.back().name).owners.empty() && isObject(after[0].name))
+        return "'of' is missing: '" + words.back().text + " of " + after[0].text + "'.";
+
     // The word at the place, the two before it, and the first of the line.
     std::vector<Word> suspects(words.rbegin(), words.rend());
-    if (isAtWord)
+    if (isAtWord) {
+        if (isBehindWord)
+            suspects[0].behind = after[0].text[0];
         suspects.insert(suspects.begin(), after[0]);
+    }
     std::erase_if(suspects, [](const Word& word) { return !word.isCode; });
     if (suspects.size() > 4)
         suspects.erase(suspects.begin() + 3, suspects.end() - 1);
@@ -289,7 +306,8 @@ std::vector<std::string> adviceForError(const std::string& error, const std::str
     if (unset != words.end())
         all.push_back("'" + unset->text + "' has no value there: a text needs its quotation marks, and a variable that"
                       + " another handler has set 'system " + unset->text + "' in both.");
-    if (says({"Not a valid ", "Outside the range", "is not valid in this context", "is out of range"}))
+    if (says(
+            {"Not a valid ", "Outside the range", "is not valid in this context", "is out of range", "File not found"}))
         all.push_back(valuesFor(words));
     if (says({"Property not supported"}))
         for (const Word& word : words)
@@ -300,65 +318,6 @@ std::vector<std::string> adviceForError(const std::string& error, const std::str
     all.push_back(causeOf(error));
     std::erase(all, "");
     return all;
-}
-
-std::string trapIn(const std::string& code, const std::string& line, const OwnNames& own)
-{
-    constexpr Habit traps[] = {
-        {"\\b(if|while|until|when)\\b[^;]*[<>=][^;]*&&[^;]*[<>=]", "'&&' joins texts. Here it is 'and'."},
-        {"[<>]=? *\\w+ *[<>]", "each side is whole: 'n > 1 and n < 5'."},
-        {"\\b(if|while|until|when|and|or|not) *\\(? *(field|recordField|comboBox) *\"\" *(=|<|>|is|contains) *(\"|\\d)",
-         "what stands in a field is 'text of field \"a\"'."},
-        {"\\b(text|caption) of [^=;]*=([^;]*&)? *(field|recordField|comboBox) *\"\" *(&|;|$)",
-         "what stands in a field is 'text of field \"a\"'."},
-        {"\\b(text|caption) of [^=;]*=[^;(]*(\"\" *, *\\w|\\w *, *\"\")",
-         "texts are joined by '&'. A comma makes a list."},
-        {"\\btimerStart\\(.*\"\" *, *[1-9] *,", "these are thousandths of a second: 5 seconds are 5000."},
-        {"\\bnumber of (pages|items|words|chars|characters|textlines|lines)\\b",
-         "it is 'pageCount of this book', 'itemCount(t)', 'wordCount(t)' or 'charCount(t)'."},
-        {"(^|;) *new +(button|field|recordField|comboBox|line|rectangle|ellipse|group|stage)\\b",
-         "it is 'draw button from 600,600 to 3000,1200'."},
-        {"[*/^] *0,[1-9]", "decimals have a point: '0.5'."},
-        {"(^|;) *name *= *it *(;|$)",
-         "this gives the script's own object another name. A variable is called otherwise: 'who = it'."},
-        {"[=&(,] *f\"", "texts are joined by '&': '\"Hello \" & who'."},
-        {"\\bround\\([^()]*, *[1-9]\\)", "this rounds to tens or hundreds. Two decimals are 'round(x, -2)'."},
-        {"\\b(round|truncate|floor|ceiling|abs|sqrt)\\(\\d+,\\d", "decimals have a point: '3.5'."},
-        {"(^|;) *pause *(\\([0-9.]+\\)|\\d\\d?|\\d?\\.\\d+) *(;|$)",
-         "these are hundredths of a second. Is it 'pause 2 seconds'?"},
-        {"\\b(fill|stroke)color\\b[^=;]*= *(255, *0, *0\\b|\\d+ *, *(\\d+ *, *)?(10[1-9]|1[1-9]\\d|2\\d\\d)\\b)",
-         "red, green and blue go into 'rgbFill' and 'rgbStroke'."},
-        {"\\brgb(fill|stroke)\\b[^=;]*= *(black|white|gray|red|green|blue|yellow|cyan|magenta) *(;|$)",
-         "colours that have a name go into 'fillColor' and 'strokeColor'."},
-    };
-    static const std::regex mayBeOne(
-        "&&|= *it\\b|number of|\\bnew |0,|round|timerStart|pause|color|rgb|,\\d|f\"|[<>].*[<>]|(field|comboBox) "
-        "*\"\"|\"\" *,|, "
-        "*\"\"",
-        std::regex::icase),
-        counting("\\bstep \\w+ from (\\d{1,6}) to (\\d{1,6}) *(;|$)", std::regex::icase),
-        replacing("\\breplaceString\\( *\"([^\"]+)\" *, *\"([^\"]+)\" *, *[a-z]", std::regex::icase),
-        edges("\\bbounds of [^=;]*= *(\\d{1,6}) *, *(\\d{1,6}) *, *(\\d{1,6}) *, *(\\d{1,6})\\b", std::regex::icase),
-        twoValues("(?:^|;) *\\w+ *= *([a-z]\\w*) *= *(?:\\d+|\"\"|null|true|false) *(?:;|$)", std::regex::icase),
-        nothing("(?:^|;) *(\\w+) *= *none *(?:;|$)", std::regex::icase),
-        paths("[a-z]:|[./]|file|path|book|import|clip|folder|director", std::regex::icase);
-    if (code.size() >= longest || line.size() >= longest)
-        return "";
-    std::smatch found;
-    if (line.find("\\n") != line.npos && !std::regex_search(line, paths))
-        return "'\\n' stays as it is. " + calledHere("\\n");
-    if (std::regex_search(code, found, counting) && std::stoi(found[1]) > std::stoi(found[2]))
-        return "this never runs: backwards is 'step n from " + found[1].str() + " to " + found[2].str() + " by -1'.";
-    if (std::regex_search(line, found, replacing) && found[1].str().find(found[2]) == std::string::npos)
-        return "this replaces nothing. It is written " + formsOfFunction("replacestring") + '.';
-    if (std::regex_search(code, found, edges)
-        && (std::stoi(found[3]) < std::stoi(found[1]) || std::stoi(found[4]) < std::stoi(found[2])))
-        return "'bounds' are the left, upper, right and lower edge, not width and height.";
-    if (std::regex_search(code, found, twoValues) && !own.contains(inSmallLetters(found[1])))
-        return "the second '=' compares. Each variable gets its value on a line of its own.";
-    if (std::regex_search(code, found, nothing) && !isOfTheLanguage(inSmallLetters(found[1])))
-        return "'none' is a text like any other. " + calledHere("nothing");
-    return std::regex_search(code, mayBeOne) ? adviceOf(traps, code) : "";
 }
 
 }

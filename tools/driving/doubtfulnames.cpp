@@ -123,6 +123,25 @@ std::string messageLike(const std::string& handler, const Names& names)
     return "";
 }
 
+// "pageLoad" and "leftArrow" are no messages, but "load" and "arrow" stand in the reference for some. "loadScores" is the
+// author's own.
+std::string messageForPartsOf(const std::string& handler)
+{
+    constexpr std::string_view others = " page book button mouse key field window left right up down ";
+    std::string message;
+    for (size_t begin = 0, end; begin < handler.size(); begin = end) {
+        end = begin + 1;
+        while (end < handler.size() && !std::isupper(uint8_t(handler[end])))
+            end++;
+        const std::string part = AsciiLower(handler.substr(begin, end - begin)), here = calledHere(part);
+        if (here.starts_with("Here it is 'to handle"))
+            message = here;
+        else if (others.find(' ' + part + ' ') == others.npos)
+            return "";
+    }
+    return message;
+}
+
 // Properties and events of automation objects: "extMapFile", but not "extra".
 bool isOfAnotherProgram(const std::string& written)
 {
@@ -132,7 +151,7 @@ bool isOfAnotherProgram(const std::string& written)
 std::string nameLike(const std::string& name, const Names& names)
 {
     for (const char* const beginning : {"key", "sys"})
-        if (const std::string word = wordOfLanguage(beginning + name); !word.empty())
+        if (const std::string word = wordOfLanguage(beginning + name); !word.empty() && names.at(name).variables.count)
             return word;
     constexpr size_t shortestOfLanguage = 5;  // it has many short ones
     const bool isSent = names.at(name).sends > 0;
@@ -163,7 +182,7 @@ void noteUse(Uses& uses, size_t line, const std::vector<Word>& words, size_t at)
 {
     constexpr std::string_view signs = "=(,&+-*/<>",
                                setting = " set into step by of onto after before fill increment decrement ",
-                               deciding = " get return if while until when not and or ",
+                               deciding = " get return if while until when not and or to request ask beep put push by ",
                                naming = " send forward end my alias format as notifybefore notifyafter ";
     const Word& word = words[at];
     const std::string before = ' ' + (at > 0 ? words[at - 1].name : "-") + ' ';
@@ -350,6 +369,11 @@ std::vector<DoubtfulName> doubtfulNames(const std::vector<ScriptLine>& lines)
             continue;
         const bool mayBeElsewhere = !uses.isCalled() || (hasOtherBooks && uses.calls + uses.sends == uses.all);
         const std::string other = uses.isCalled() ? nameLike(name, names) : messageLike(name, names);
+        if (const std::string here = uses.isCalled() || !other.empty() ? "" : messageForPartsOf(uses.word);
+            !here.empty()) {
+            doubtful.push_back({*uses.line, "nobody sends '" + uses.word + "'. " + here});
+            continue;
+        }
         if ((mayBeElsewhere || uses.isDeclared) && other.empty())
             continue;
         const std::string here = calledHere(name, isUnknownFunction);

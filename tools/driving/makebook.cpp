@@ -533,6 +533,15 @@ void warnOfMistakesInTexts(const Source& source)
     }
 }
 
+void warnOfFilledLines(const Source& statement)
+{
+    static const std::regex filling(R"(^\s*(?:fillColor|rgbFill) of ([^=;&]+)=)", std::regex::icase);
+    std::smatch found;
+    if (const std::string& text = statement.lines.back(); text.find("ill") != text.npos
+        && std::regex_search(text, found, filling) && AsciiLower(probe("object of " + found[1].str())) == "line")
+        tell(line, "warning: a line has no inside. Its colour is 'strokeColor' or 'rgbStroke'.");
+}
+
 // Who counts in them draws what nobody can see.
 void warnOfPixels(const Source& statement)
 {
@@ -576,6 +585,7 @@ void run(const Source& statement, const std::vector<Source>& quoted)
         if (!owner.empty())
             warnOfUnheardMessages(owner, quoted.front());
         warnOfPixels(statement);
+        warnOfFilledLines(statement);
         if (lost)
             tell(line,
                  "warning: this takes away the script of " + lost->first.filename().string() + ':'
@@ -611,7 +621,7 @@ void run(const Source& statement, const std::vector<Source>& quoted)
     // Such an error is about an empty value.
     const bool lacksSelection = reason.ends_with(": \"\".)")
         && AsciiLower(codeOf(statement)).find("selection") != std::string::npos && probe("selection").empty();
-    fail(line, lacksSelection ? reason + " Nothing is selected here." : withCause(reason, statement.joined()));
+    fail(line, withCause(lacksSelection ? reason + " Nothing is selected here." : reason, statement.joined()));
 }
 
 // The first character of a line that the book can't hold.

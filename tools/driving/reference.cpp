@@ -16,7 +16,7 @@ constexpr std::string_view pages[] = {
 #include "generated/reference.inc"
 };
 constexpr std::string_view namesElsewhere = pages[0], errors = pages[1], commands = pages[2], functions = pages[3],
-                           properties = pages[4];
+                           properties = pages[4], systemProperties = pages[5];
 
 // The cells of a row, or what stands between commas in one of them. No mark in backticks counts.
 std::vector<std::string> partsOf(std::string_view text, std::string_view mark)
@@ -162,14 +162,16 @@ std::string howToWrite(const std::string& name)
 
 PropertyRow propertyCalled(const std::string& name)
 {
-    static const auto all = rowsByName(properties);
-    const auto row = all.find(name);
-    if (row == all.end() || row->second.size() < 4)
+    static const auto all = rowsByName(properties), ofSystem = rowsByName(systemProperties);
+    const auto row = all.find(name), systemRow = ofSystem.find(name);
+    const bool isOfObjects = row != all.end() && row->second.size() == 4;
+    if (!isOfObjects && (systemRow == ofSystem.end() || systemRow->second.size() != 3))
         return {};
-    const Row& cells = row->second;
+    const Row& cells = isOfObjects ? row->second : systemRow->second;
     const bool isListed = cells[1].starts_with('`'), isOne = !isListed && cells[1].find(' ') == std::string::npos;
-    return {(isOne ? "a " : "") + withoutMarks(cells[1]) + (isListed ? "" : ": " + beginningOf(withoutMarks(cells[3]))),
-            withoutMarks(cells[2])};
+    return {(isOne ? "a " : "") + withoutMarks(cells[1])
+                + (isListed ? "" : ": " + beginningOf(withoutMarks(cells.back()))),
+            isOfObjects ? withoutMarks(cells[2]) : ""};
 }
 
 bool onlyAnswers(const std::string& name)
@@ -191,8 +193,12 @@ std::string causeOf(const std::string& text)
         return true;
     };
     const std::vector<Row> rows = rowsOf(errors);
-    const auto row = std::ranges::find_if(rows, isIt);
-    return row == rows.end() ? "" : "Usually " + withoutMarks(row->back()) + '.';
+    auto row = std::ranges::find_if(rows, isIt);
+    if (row == rows.end())
+        return "";
+    while (row != rows.begin() && row->back().starts_with("the same"))
+        --row;
+    return "Usually " + withoutMarks(row->back()) + '.';
 }
 
 }

@@ -1,0 +1,136 @@
+// Lines that compile, and do something else than they seem to. What depends on more than the line is told elsewhere.
+
+#include "tools/driving/advice.h"
+
+#include "common/types.h"
+#include "platform/text.h"
+#include "tools/driving/doubtfulnames.h"
+#include "tools/driving/scriptwords.h"
+
+#include <regex>
+#include <vector>
+
+namespace driving {
+namespace {
+
+using Found = std::smatch;
+
+int number(const Found& found, size_t n) { return std::stoi(found[n]); }
+
+bool countsDown(const Found& found, const OwnNames&) { return number(found, 1) > number(found, 2); }
+bool isWidth(const Found& found, const OwnNames&)
+{
+    return number(found, 3) < number(found, 1) || number(found, 4) < number(found, 2);
+}
+bool replacesNothing(const Found& found, const OwnNames&) { return found[1].str().find(found[2]) == std::string::npos; }
+bool isOwn(const Found& found, const OwnNames& own) { return own.contains(inSmallLetters(found[1])); }
+bool isOther(const Found& found, const OwnNames& own) { return !isOwn(found, own); }
+bool isVariable(const Found& found, const OwnNames&) { return !isOfTheLanguage(inSmallLetters(found[1])); }
+bool isNoPath(const Found& found, const OwnNames&)
+{
+    static const std::regex paths("[a-z]:|[./]|file|path|book|import|clip|folder|director", std::regex::icase);
+    return !std::regex_search(found.prefix().str() + found.str() + found.suffix().str(), paths);
+}
+
+struct Trap {
+    const char* clue;  // stands in each such line, in small letters
+    const char* form;
+    const char* advice;
+    bool (*isMeant)(const Found&, const OwnNames&) = nullptr;
+};
+
+constexpr const char* textOfField = "what stands in a field is 'text of field \"a\"'.";
+constexpr const char* joined = "texts are joined by '&': '\"Hello\" && who'.";
+constexpr const char* eachSide = "each side is whole: 'n > 1 and n < 5'.";
+
+// For what remains of a line without comments and what is quoted.
+constexpr Trap inCode[] = {
+    {"&&", "\\b(if|while|until|when)\\b[^;]*[<>=][^;]*&&[^;]*[<>=]", "'&&' joins texts. Here it is 'and'."},
+    {"<", "[<>]=? *\\w+ *<", eachSide},
+    {">", "[<>]=? *\\w+ *>", eachSide},
+    {"ield \"", "\\b(if|while|until|when|and|or|not) *\\(? *(field|recordField) \"\" *(=|<|>|is|contains) *(\"|\\d)",
+     textOfField},
+    {"ield \"", "\\b(text|caption) of [^=;]*=([^;]*&)? *(field|recordField) \"\" *(&|;|$)", textOfField},
+    {"ield \"", "\\b(item|word|char|character|textline)s? +\\w+( to \\w+)? of (field|recordField) \"\"", textOfField},
+    {" is ",
+     "\\b(if|while|until|when|and|or|not) *\\(? *\\w+ *(\"\"|self|target) is (not "
+     ")?(visible|hidden|enabled|checked)\\b",
+     "it is 'if visible of field \"a\"', or 'if not visible of field \"a\"'."},
+    {"\",", "\\b(text|caption) of [^=;]*=[^;(]*\"\" *, *\\w", "texts are joined by '&'. A comma makes a list."},
+    {", \"", "\\b(text|caption) of [^=;]*=[^;(]*\\w *, *\"\"", "texts are joined by '&'. A comma makes a list."},
+    {"f\"", "[=&(,] *f\"", joined},
+    {"none", "(?:^|;) *(\\w+) *= *none *(?:;|$)", "'none' is a text like any other. Nothing is 'null'.", isVariable},
+    {"=", "(?:^|;) *\\w+ *= *([a-z]\\w*) *= *(?:\\d+|\"\"|null|true|false) *(?:;|$)",
+     "the second '=' compares. Each variable gets its value on a line of its own.", isOther},
+    {"name", "(^|;) *name *= *it *(;|$)",
+     "this gives the script's own object another name. A variable is called otherwise: 'who = it'."},
+    {"x", "\\bto handle (button\\w*|mouse\\w*) x *, *y\\b",
+     "the first value is the whole place: 'to handle buttonDown place', and 'item 1 of place'."},
+    {"new ", "(^|;) *new +(button|field|recordField|comboBox|line|rectangle|ellipse|group|stage)\\b",
+     "it is 'draw button from 600,600 to 3000,1200'."},
+    {"number of", "\\bnumber of (pages|items|words|chars|characters|textlines|lines)\\b",
+     "it is 'pageCount of this book', 'itemCount(t)', 'wordCount(t)' or 'charCount(t)'."},
+    {"0,", "[*/^] *0,[1-9]", "decimals have a point: '0.5'."},
+    {"(", "\\b(round|truncate|floor|ceiling|abs|sqrt)\\(\\d+,\\d", "decimals have a point: '3.5'."},
+    {"round(", "\\bround\\([^()]*, *[1-9]\\)", "this rounds to tens or hundreds. Two decimals are 'round(x, -2)'."},
+    {"step ", "\\bstep \\w+ from (\\d{1,6}) to (\\d{1,6}) *(;|$)",
+     "this never runs: backwards is 'step n from 10 to 1 by -1'.", countsDown},
+    {"pause", "(^|;) *pause *(\\([0-9.]+\\)|\\d\\d?|\\d?\\.\\d+) *(;|$)",
+     "these are hundredths of a second. Is it 'pause 2 seconds'?"},
+    {"timerstart", "\\btimerStart\\(.*\"\" *, *[1-9] *,", "these are thousandths of a second: 5 seconds are 5000."},
+    {"timerstart", "\\btimerStart\\( *([a-z]\\w*) *,",
+     "its first value is run as script: 'timerStart(\"send tick\", 1000, 1, null)'.", isOwn},
+    {"bounds", "\\bbounds of [^=;]*= *(\\d{1,6}) *, *(\\d{1,6}) *, *(\\d{1,6}) *, *(\\d{1,6})\\b",
+     "'bounds' are the left, upper, right and lower edge, not width and height.", isWidth},
+    {"color", "\\b(fill|stroke)color\\b[^=;]*= *(255, *0, *0\\b|\\d+ *, *(\\d+ *, *)?(10[1-9]|1[1-9]\\d|2\\d\\d)\\b)",
+     "red, green and blue go into 'rgbFill' and 'rgbStroke'."},
+    {"rgb", "\\brgb(fill|stroke)\\b[^=;]*= *(black|white|gray|red|green|blue|yellow|cyan|magenta) *(;|$)",
+     "colours that have a name go into 'fillColor' and 'strokeColor'."},
+};
+
+// For the whole line.
+constexpr Trap inTexts[] = {
+    {"\\n", "\"[^\"]*\\\\n[^\"]*\"", "'\\n' is shown as it stands. A new line is '\"one\" & CRLF & \"two\"'.",
+     isNoPath},
+    {"</", "\\btext of [^=\"]*(\"[^\"]*\")?[^=\"]*=.*\"[^\"]*</(b|i|u|p|h1)>",
+     "this is shown as it stands. It is 'fontStyle of word 1 of text of field \"a\" = \"bold\"'."},
+    {" & ", "\\bcaption of [^=\"]*(\"[^\"]*\")?[^=\"]*= *\"[^\"]* & [^\"]*\"",
+     "one '&' underlines the next letter, and '&&' shows one."},
+    {"\" \"", "\\b(if|while|until|when) text of [^=]*(=|\\bis) *\" +\"", "a blank is no empty text: that is 'null'."},
+    {"replacestring", "\\breplaceString\\( *\"([^\"]+)\" *, *\"([^\"]+)\" *, *[a-z]",
+     "this replaces nothing. It is written 'replaceString(text, old, new)'.", replacesNothing},
+};
+
+template<size_t count> std::vector<std::regex> formsOf(const Trap (&traps)[count])
+{
+    std::vector<std::regex> forms;
+    for (const Trap& trap : traps)
+        forms.emplace_back(trap.form, std::regex::icase);
+    return forms;
+}
+
+template<size_t count> std::string adviceOf(const Trap (&traps)[count], const std::vector<std::regex>& forms,
+                                            const std::string& line, const OwnNames& own)
+{
+    constexpr size_t longest = 400;  // patterns need stack for each character
+    if (line.size() >= longest)
+        return "";
+    const std::string small = AsciiLower(line);
+    Found found;
+    for (size_t n = 0; n < count; n++)
+        if (small.find(traps[n].clue) != small.npos && std::regex_search(line, found, forms[n])
+            && (!traps[n].isMeant || traps[n].isMeant(found, own)))
+            return traps[n].advice;
+    return "";
+}
+
+}
+
+std::string trapIn(const std::string& code, const std::string& line, const OwnNames& own)
+{
+    static const std::vector<std::regex> formsInCode = formsOf(inCode), formsInTexts = formsOf(inTexts);
+    const std::string advice = adviceOf(inCode, formsInCode, code, own);
+    return advice.empty() ? adviceOf(inTexts, formsInTexts, line, own) : advice;
+}
+
+}
