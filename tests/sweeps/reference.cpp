@@ -419,6 +419,15 @@ std::map<int, std::string> textsOfErrors()
     return texts;
 }
 
+// "Not a number: Field id …." where the text is "Not a number: ….": the value looks like that, too.
+bool tellsMore(const std::string& row, std::string_view text)
+{
+    constexpr std::string_view value = "…";
+    const size_t begin = firstColumn(row).size() + 3, at = text.find(value);
+    const std::string_view told = std::string_view(row).substr(begin, row.rfind(" | ") - begin);
+    return at != text.npos && told.starts_with(text.substr(0, at)) && told.ends_with(text.substr(at + value.size()));
+}
+
 // | 8011 | text | cause |
 void fillInError(std::string& line)
 {
@@ -428,10 +437,7 @@ void fillInError(std::string& line)
     const auto text = texts.find(std::stoi(line.substr(2)));
     if (text == texts.end())
         return fail("docs/reference/errors.md explains what is no error: " + line);
-    // A row may tell more of the value than that there is one.
-    const std::string_view whole = text->second, told = std::string_view(line).substr(line.find('|', 2) + 2);
-    const size_t value = whole.find("…");
-    if (value == whole.npos || !told.starts_with(whole.substr(0, value)))
+    if (!tellsMore(line, text->second))
         line = filledIn(line, {text->second});
 }
 
