@@ -20,6 +20,9 @@ std::optional<uint32_t> desktopFocus();
 // Another program has the keys. Qt tells late that its own window has lost them.
 std::optional<bool> desktopIsElsewhere();
 
+// Who frames and maximises windows. A kiosk may do without.
+bool desktopHasManager();
+
 // It shows in place of all windows, for a while. None is minimised, though each seems to be.
 bool desktopIsBare();
 

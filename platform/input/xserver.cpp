@@ -82,6 +82,13 @@ std::vector<uint32_t> toldByDesktop(xcb_connection_t* server, xcb_atom_t propert
     return {first, first + size_t(xcb_get_property_value_length(told.get())) / sizeof *first};
 }
 
+// What the window manager says that it heeds. Empty: there is none.
+std::vector<uint32_t> heededByManager(xcb_connection_t* server)
+{
+    static const xcb_atom_t supported = atomOf(server, "_NET_SUPPORTED");
+    return toldByDesktop(server, supported, XCB_ATOM_ATOM);
+}
+
 bool isOfOther(xcb_connection_t* server, xcb_window_t window)
 {
     const xcb_setup_t* const setup = xcb_get_setup(server);
@@ -216,10 +223,15 @@ bool ComesUpWithKeys()
         return isWayland();
     // By _NET_WM_USER_TIME a window can ask to come up without them.
     xcb_connection_t* const server = connectionOfQt();
-    static const xcb_atom_t supported = atomOf(server, "_NET_SUPPORTED"),
-                            userTime = atomOf(server, "_NET_WM_USER_TIME");
-    const std::vector<uint32_t> heeded = toldByDesktop(server, supported, XCB_ATOM_ATOM);
+    static const xcb_atom_t userTime = atomOf(server, "_NET_WM_USER_TIME");
+    const std::vector<uint32_t> heeded = heededByManager(server);
     return !heeded.empty() && std::ranges::count(heeded, userTime) == 0;
+}
+
+bool desktopHasManager()
+{
+    xcb_connection_t* const server = connectionOfQt();
+    return !server || !heededByManager(server).empty();
 }
 
 bool desktopIsBare()

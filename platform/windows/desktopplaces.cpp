@@ -473,6 +473,8 @@ RECT maximiseTop(Window& w)
     if (shownState(*native) == wantedState(w) && native->isVisible())
         return placeOnDesktop(w);
     waitForMinimised(*native);
+    if (!desktopHasManager())
+        native->setGeometry(native->screen()->geometry());
     const auto grows = [&] {
         const QSize before = native->size();
         native->setWindowStates(wantedState(w));

@@ -199,6 +199,14 @@ TEST_CASE("a frame on the desktop obeys its user, and its program hears of it")
     CHECK(frame.tells("end 0 0"));
 }
 
+TEST_CASE("without a window manager, as in a kiosk, a maximised frame fills the screen")
+{
+    Started server("Xvfb -displayfd 1 -screen 0 1024x768x24");
+    const std::string there = "DISPLAY=:" + server.line();
+    Started frame("env -u QT_QPA_PLATFORM " + there + ' ' + pathOf("desktop-window") + " maximised");
+    CHECK(frame.tells("maximised 1007 768"));
+}
+
 TEST_CASE("a list that a press drops in a window that wasn't active stays, until that is moved")
 {
     const Desktop desktop;

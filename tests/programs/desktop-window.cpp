@@ -1,4 +1,4 @@
-// A frame on a real desktop that tells on standard output what happens to it.
+// A frame on a real desktop that tells on standard output what happens to it. With an argument it begins maximised.
 // Started by a test, which works it from outside.
 
 #include "platform/inner/xserver.h"
@@ -72,7 +72,7 @@ LRESULT procedure(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam)
     return DefWindowProc(window, message, wParam, lParam);
 }
 
-int run(HMODULE, const char*, int)
+int run(HMODULE, const char* arguments, int)
 {
     const WNDCLASS description{
         .lpfnWndProc = procedure, .hCursor = IDC_ARROW, .hbrBackground = COLOR_WINDOW + 1, .lpszClassName = "Desktop"};
@@ -80,7 +80,7 @@ int run(HMODULE, const char*, int)
     const HWND frame = CreateWindowEx(0, "Desktop", "Frame on the desktop", WS_OVERLAPPEDWINDOW | WS_VSCROLL, 100, 80,
                                       400, 300, 0, 0, 0, nullptr);
     CreateWindowEx(0, "ScrollBar", "", WS_CHILD | WS_VISIBLE, 20, 30, 200, 17, frame, 0, 0, nullptr);
-    ShowWindow(frame, SW_SHOW);
+    ShowWindow(frame, *arguments ? SW_SHOWMAXIMIZED : SW_SHOW);
     RECT r;
     GetWindowRect(frame, &r);
     POINT client;
