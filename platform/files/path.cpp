@@ -58,9 +58,9 @@ struct CurrentFolders {
         if (char* folder = getcwd(nullptr, 0)) {
             const std::string path = DrivePath(folder);
             std::free(folder);
-            if (path.size() > 3 && path[1] == ':') {
+            if (path.size() > 2 && path[1] == ':') {
                 drive = path[0];
-                folders[drive - 'A'] = path.substr(2);
+                folders[drive - 'A'] = path.size() > 3 ? path.substr(2) : "";
             }
         }
     }

@@ -75,7 +75,9 @@ void StartQt(int& argc, char** argv)
     const QtMessageHandler usual =
         qInstallMessageHandler([](QtMsgType type, const QMessageLogContext&, const QString&) {
             if (type == QtFatalMsg) {
-                std::fputs("Vellumia needs a display, and cannot open one.\n", stderr);
+                std::fputs(
+                    "Vellumia needs a display, and cannot open one. QT_QPA_PLATFORM=offscreen lets it run without.\n",
+                    stderr);
                 if (qEnvironmentVariableIsSet("WAYLAND_DISPLAY"))
                     std::fputs("On this desktop it needs the package xwayland, or else qt6-wayland.\n", stderr);
                 std::_Exit(EXIT_FAILURE);

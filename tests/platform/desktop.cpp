@@ -299,6 +299,7 @@ TEST_CASE("without a display a program says so, and fails")
         popen(("env -u DISPLAY -u WAYLAND_DISPLAY -u QT_QPA_PLATFORM " + program + " 2>&1").c_str(), "r");
     char said[200] = {};
     CHECK(std::fread(said, 1, sizeof said - 1, output) > 0);
-    CHECK(std::string(said) == "Vellumia needs a display, and cannot open one.\n");
+    CHECK(std::string(said)
+          == "Vellumia needs a display, and cannot open one. QT_QPA_PLATFORM=offscreen lets it run without.\n");
     CHECK(pclose(output) == 1 << 8);
 }

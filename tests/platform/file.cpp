@@ -549,8 +549,12 @@ TEST_CASE("a drive letter stands for the folder that the settings name")
     const std::string settings = FolderPath(Folder::Roaming) + "/Vellumia";
     std::filesystem::rename(settings + "/platform.ini", settings + "/kept.ini");
     std::ofstream(settings + "/platform.ini") << "[Drives]\nD=" << folder.native << "/Disc,cdrom\n";
+    const std::string before = GetCurrentDirectory();
+    CHECK(SetCurrentDirectory(DrivePath(folder.native + "/Disc")));
     Partner other;
-    CHECK(other.ask("drive d:\\BOOKS") == std::to_string(DRIVE_CDROM) + " D:\\Books D:\\Books");
+    CHECK(SetCurrentDirectory(before));
+    for (const std::string books : {"d:\\BOOKS", "books"})
+        CHECK(other.ask("drive " + books) == std::to_string(DRIVE_CDROM) + " D:\\Books D:\\Books");
     CHECK(other.ask("drive E:\\") == std::to_string(DRIVE_NO_ROOT_DIR) + "  ");
     std::filesystem::rename(settings + "/kept.ini", settings + "/platform.ini");
 }
