@@ -122,12 +122,11 @@ int SymLookupName(int selector, uint16_t number, char* buffer, size_t size)
 
 uint32_t SymLookupMessage(const char* name)
 {
-    const SymTable* const messages = builtInTable(SYM_MESSAGES);
-    const uint32_t number = findSymbolNumberIn(messages, name);
-    uint16_t first = 0;
-    const bool isFirst = number != SYM_MISSING && SymGetIndex(messages, uint16_t(number), &first)
-        && SymCompare(SymGetName(messages, first), 0, name, 0);
-    return isFirst ? number : SYM_MISSING;
+    const uint32_t number = SymLookupNumber(SYM_MESSAGES, name);
+    char ownName[76];
+    const bool isItsName = number != SYM_MISSING
+        && SymLookupName(SYM_MESSAGES, uint16_t(number), ownName, sizeof ownName) && SymCompare(ownName, 0, name, 0);
+    return isItsName ? number : SYM_MISSING;
 }
 
 uint32_t findSymbolNumberIn(const SymTable* table, const char* name)

@@ -46,12 +46,12 @@ int SymCompare(const char* name1, uint16_t length1, const char* name2, uint16_t 
 uint32_t SymLookupNumber(int selector, const char* name);
 // 0 when the number has no name or the buffer can't hold it.
 int SymLookupName(int selector, uint16_t number, char* buffer, size_t size);
-// Of a message that the number can stand for. Some have a second name, like "search" of "find": the system does the same
-// about it, but its handlers are others, so it has to travel as a name.
-uint32_t SymLookupMessage(const char* name);
 // The same for a table of the caller's, which may be null.
 uint32_t findSymbolNumberIn(const SymTable* table, const char* name);
 int findSymbolNameIn(const SymTable* table, uint16_t number, char* buffer, size_t size);
+// Of a message that can travel as a number. SYM_MISSING also for a second name, like "search" of "find": the system does
+// the same about both, but each has handlers of its own.
+uint32_t SymLookupMessage(const char* name);
 
 // By hash: only in built-in tables and after SymFinishTable.
 uint16_t SymLookupIndex(const SymTable* table, uint16_t hash, uint16_t length, const char* name);
