@@ -201,7 +201,7 @@ struct RTFCTX {
     int groupsOpened = 0;
     uint32_t resets = 0, breaks = 0;
     std::string text;
-    bool isSymbol = false;   // a text that is read is in the font "Symbol", as the code page lacks its letters
+    bool isSymbol = false;   // the text is in the font "Symbol"; when read, as the code page lacks its letters
     bool escapesCr = false;  // else a CR in a text doesn't survive
     bool cutShort = false;   // the input has ended inside a group
 

@@ -91,6 +91,9 @@ inline constexpr Word<char> symbols[] = {
     {"tab", '\t'}, {"line", '\n'}, {"kpcr", '\r'}, {"~", ' '}, {"_", '-'}, {"-", 0}, {"|", 0}, {":", 0},
 };
 
+// Our own, too: the character in the font "Symbol" that shows the letter in front of it. Other programs take only that.
+inline constexpr std::string_view symbolWord = "kpsym";
+
 // Only read. Where they lie depends on the code page.
 inline constexpr Word<char16_t> marks[] = {
     {"lquote", 0x2018}, {"rquote", 0x2019}, {"ldblquote", 0x201C}, {"rdblquote", 0x201D},

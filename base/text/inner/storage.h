@@ -102,6 +102,7 @@ public:
     RunFormat runFormat(int run) const;
     // Its own, or the record's.
     COLORREF runColor(int run) const;
+    bool isRunInSymbol(int run) const;  // the font
     // Null for a run that has none.
     HotwordRecord* runHotword(int run) const;
     RESSLOT* runGraphic(int run) const;

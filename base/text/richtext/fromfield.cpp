@@ -7,6 +7,7 @@
 #include "base/text/inner/hotwords.h"
 #include "base/text/inner/lines.h"
 #include "base/value/value.h"
+#include "common/guards.h"
 #include "pcode/property.h"
 #include "platform/text.h"
 
@@ -175,6 +176,7 @@ private:
             return;
         }
         context_.groupsOpened = isGroup;
+        const Replaced symbol(context_.isSymbol, text_.isRunInSymbol(run));
         while (!characters.empty()) {
             const size_t end = characters.find("\r\n");
             context_.text = characters.substr(0, end);

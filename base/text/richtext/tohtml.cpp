@@ -3,7 +3,6 @@
 #include "base/text/inner/richtext.h"
 
 #include "platform/symbolfont.h"
-#include "platform/text.h"
 
 #include <cstdio>
 
@@ -62,8 +61,7 @@ std::string fieldToHtml(const StoredText& text, TextRange range)
     for (int from = range.from, run = text.findRun(from).run(); from < range.to && run < text.runCount(); run++) {
         const int to = std::clamp(text.runEnd(run), from, range.to);
         html += openingOf(text, text.runFormat(run));
-        const bool isSymbol = lstrcmpi(text.getFontDesc(text.runFormat(run).font).face(), symbolFace) == 0;
-        addEscaped(html, textOf(text, {std::exchange(from, to), to}), isSymbol);
+        addEscaped(html, textOf(text, {std::exchange(from, to), to}), text.isRunInSymbol(run));
         html += "</span>";
     }
     return html + "</div>";

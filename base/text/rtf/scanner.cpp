@@ -23,14 +23,23 @@ constexpr int largestParameter = 999'999'999;  // two of them can be added
 bool isDigit(int byte) { return byte >= '0' && byte <= '9'; }
 bool isLetter(int byte) { return (byte | 0x20) >= 'a' && (byte | 0x20) <= 'z'; }
 
-// 0: the code page has it or spells it out, or the font "Symbol" doesn't have it.
-char symbolInPlaceOf(char16_t letter)
-{
-    const char symbol = letter == '?' ? '\0' : characterOfSymbol(letter);
-    return symbol && InCodePage(std::u16string_view(&letter, 1)) == "?" ? symbol : '\0';
-}
+// A character of the font that the text is in, whatever it shows there. So word processors write those of "Symbol".
+constexpr char16_t firstOfFont = 0xF000, lastOfFont = 0xF0FF;
 
 Token escapedCharacter(int byte) { return {.kind = Token::Character, .character = char(byte), .escaped = true}; }
+
+// Nothing: the code page has the letter or spells it out, or the font "Symbol" doesn't have it.
+std::optional<Token> characterOfFont(char16_t letter)
+{
+    if (letter >= firstOfFont + ' ' && letter <= lastOfFont)
+        return escapedCharacter(letter - firstOfFont);
+    const char symbol = letter == '?' ? '\0' : characterOfSymbol(letter);
+    if (!symbol || InCodePage(std::u16string_view(&letter, 1)) != "?")
+        return {};
+    Token token = escapedCharacter(symbol);
+    token.isSymbol = true;
+    return token;
+}
 
 }
 
@@ -101,6 +110,10 @@ void Scanner::scan()
         substitutesLeft_ = substituteLengths_.back();
         return;
     }
+    if (token.is(symbolWord)) {
+        letters_.back() = char16_t(firstOfFont + uint8_t(token.parameter));
+        return;
+    }
     if (const Word<char16_t>* const mark = findWord(marks, token.word)) {
         letters_ += mark->value;
         return;
@@ -139,16 +152,14 @@ void Scanner::spellLetters()
 {
     for (size_t from = 1; from < letters_.size();) {
         size_t to = from;
-        char symbol = 0;
-        while (to < letters_.size() && !(symbol = symbolInPlaceOf(letters_[to])))
+        std::optional<Token> character;
+        while (to < letters_.size() && !(character = characterOfFont(letters_[to])))
             to++;
         if (to > from)
             for (const char byte : InCodePage(letters_.substr(from - 1, to - from + 1)).substr(1))
                 ahead_.push_back(escapedCharacter(byte));
-        if (symbol) {
-            ahead_.push_back(escapedCharacter(symbol));
-            ahead_.back().isSymbol = true;
-        }
+        if (character)
+            ahead_.push_back(*character);
         from = to + 1;
     }
     letters_.resize(1);

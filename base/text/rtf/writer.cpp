@@ -135,6 +135,20 @@ void writeEscaped(Output& out, std::string_view text, std::string_view escaped =
     out.letters(text.substr(written));
 }
 
+// Other programs have such a font seldom, but the letters in some font nearly always.
+void writeSymbols(Output& out, std::string_view text, std::string_view escaped)
+{
+    out.word("uc", 0);
+    for (const char& character : text) {
+        if (const uint8_t byte = uint8_t(character); byte >= ' ') {
+            out.word("u", platform::symbolLetters[byte - ' ']);
+            out.word(symbolWord, byte);
+        } else {
+            writeEscaped(out, {&character, 1}, escaped);
+        }
+    }
+}
+
 void writeParagraph(Output& out, RtfParagraph format)
 {
     format.firstIndent -= format.leftIndent;
@@ -245,7 +259,7 @@ void writeText(Output& out, RTFCTX& context)
         out.put("{");
     writeFlags(out, resetWords, context.resets);
     writeWords(out, characterWords, context.character, context.character.given);
-    writeEscaped(out, context.text, context.escapesCr ? "{}\\\t\n\r" : "{}\\\t\n");
+    (context.isSymbol ? writeSymbols : writeEscaped)(out, context.text, context.escapesCr ? "{}\\\t\n\r" : "{}\\\t\n");
     if (context.breaks)
         out.endLine();
     writeFlags(out, breakWords, context.breaks);

@@ -8,6 +8,8 @@
 
 #include "base/model/blocks.h"
 #include "base/model/resources.h"
+#include "platform/symbolfont.h"
+#include "platform/text.h"
 
 #include <algorithm>
 #include <cstring>
@@ -122,6 +124,11 @@ RunFormat StoredText::runFormat(int run) const
 }
 
 COLORREF StoredText::runColor(int run) const { return runFormat(run).color.value_or(record_->stroke()); }
+
+bool StoredText::isRunInSymbol(int run) const
+{
+    return lstrcmpi(getFontDesc(runFormat(run).font).face(), symbolFace) == 0;
+}
 
 HotwordRecord* StoredText::runHotword(int run) const { return hotwordAt(holder_, runFormat(run).hotword); }
 

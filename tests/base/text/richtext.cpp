@@ -70,6 +70,8 @@ link
 }}}\sa180\par}
 })",
          "[Sans18b]T\xEDtulo\r\n[Sans]\x95\t\x93[Mono#255]a[Sansu]link[Sans]\r\n"},
+        // Word processors name a character of such a font by its place there.
+        {R"({\rtf1{\fonttbl{\f1 Signs;}}\f1 \u-3999\'3f\u61527 ?\u945 ?})", "[Signs]aW[Symbol]a"},
         {R"({\rtf1\ansi\ansicpg932\deff0 a\'83\'bf\'81\'8bC\u241\'3f\rquote})",
          "[]a[Symbol]a[]\xB0"
          "C\xF1\x92"},
