@@ -33,6 +33,7 @@ struct TEXTSELSTATE {
     uint16_t hotwordState = 0;                      // 1 no hotword is selected, 2 mixed, 3 one hotword
     uint16_t hotword = 0;                           // near offset of the selection's, while it is cached
     bool hotwordCached = false;
+    std::string deletedOfHotword;  // while it is cached: what comes back belongs to it again
     bool scrollBarHeld = false;
     bool fontParked = false;
     char heldLeadByte = 0;  // the first half of a double-byte character, until the second comes

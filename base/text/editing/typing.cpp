@@ -2,7 +2,7 @@
 //
 // What is typed next has the format of the character before the caret, unless a deletion or a
 // command has left another one pending. That lasts for one character: the next finds it in the text.
-// Behind a hotword it is no part of it, unless it mends its last word.
+// Behind a hotword it is no part of it, unless it mends its end.
 
 #include "base/text/inner/editing.h"
 
@@ -39,13 +39,20 @@ void followCaret(CurrentText& text)
     text.scrollToCaret(CurrentText::Clamp::ToLine);
 }
 
-// The letters that are typed next go on with it.
-void rememberHotword(StoredText& text, uint16_t hotword)
+// The letters that are typed next go on with it, and the marks that have just been deleted of it.
+void rememberHotword(StoredText& text, uint16_t hotword, std::string deleted)
 {
     if (!text.isFocusField())
         return;
     text.selection().hotword = hotword;
+    text.selection().deletedOfHotword = std::move(deleted);
     text.selection().hotwordCached = true;
+}
+
+std::string deletedOf(const StoredText& text, uint16_t hotword)
+{
+    const bool goesOn = text.isFocusField() && text.selection().hotwordCached && text.selection().hotword == hotword;
+    return goesOn ? text.selection().deletedOfHotword : "";
 }
 
 // Breaks and damages only the lines that change.
@@ -100,8 +107,9 @@ RunFormat formatForTyping(const StoredText& text, TextRange selected, std::strin
     if (!selected.isEmpty())
         return format;
     format.font = currentFont(text);
-    const auto first = uint8_t(character.front());
-    if (text.selection().hotwordCached && (IsDBCSLeadByte(first) || CharacterOf(character.front()).flags))
+    const TEXTSELSTATE& state = text.selection();
+    const bool isLetter = IsDBCSLeadByte(uint8_t(character.front())) || CharacterOf(character.front()).flags;
+    if (state.hotwordCached && (isLetter || state.deletedOfHotword.find(character) != std::string::npos))
         format.hotword = caretHotword(text);
     if (text.selection().pendingColor || selected.from == 0)
         format.color = text.selection().pendingColor;
@@ -170,9 +178,10 @@ Status typeChar(CurrentText& text, std::string_view character)
     if (bytes.ends_with('\n'))
         undoEndParagraph(text);
     TRY(undoSnapshot(text, TextStep::Typing));
+    std::string deleted = deletedOf(text, format.hotword);
     TRY(edit(text, selected, bytes, format));
     forgetPendingFormat(text);
-    rememberHotword(text, format.hotword);
+    rememberHotword(text, format.hotword, std::move(deleted));
     return Status::Ok;
 }
 
@@ -192,9 +201,10 @@ Status clearRange(CurrentText& text, TextRange range)
     const RunFormat format = formatForRange(text, range);
     const FDESC font = text.getFontDesc(format.font);
     const uint16_t hotword = hotwordInPlaceOf(text, range);
+    std::string deleted = deletedOf(text, hotword) + std::string(textOf(text, range));
     TRY(edit(text, range, "", {}));
     forgetPendingFormat(text);
-    rememberHotword(text, hotword);
+    rememberHotword(text, hotword, std::move(deleted));
     if (text.isFocusField()) {
         // Parked, for the book may have lost the font with these characters.
         text.selection().parkedFont = font;

@@ -100,9 +100,11 @@ public:
         Cell cell = from() < to() ? at(from()) : at(from() - 1);
         if (from() == to() && pending_)
             cell = {0, pending_->pixels, pending_->color ? pending_->color : cell.color};
-        const bool goesOn = from() == to() && goingOn_ && std::isalpha(character);
-        cell.hotword = goesOn ? *goingOn_ : hotwordInPlace();
+        const bool isItsOwn = std::isalpha(character) || deleted_.contains(character);
+        cell.hotword = from() == to() && goingOn_ && isItsOwn ? *goingOn_ : hotwordInPlace();
         cell.character = character;
+        if (goingOn_ != cell.hotword)
+            deleted_.clear();
         replace({cell});
         goingOn_ = cell.hotword;
     }
@@ -194,6 +196,10 @@ private:
     {
         const Cell first = at(from());
         const int hotword = hotwordInPlace();
+        if (goingOn_ != hotword)
+            deleted_.clear();
+        for (const Cell& cell : selected())
+            deleted_.insert(cell.character);
         replace({});
         pending_ = first;
         goingOn_ = hotword;
@@ -202,6 +208,7 @@ private:
     std::optional<State> before_;
     std::optional<Cell> pending_;
     std::optional<int> goingOn_;  // the hotword that letters go on with; 0: none
+    std::set<char> deleted_;      // just now of that one: what comes back goes on, too
     Cells clipboard_;
     bool typing_ = false;
     int lastHotword_ = 0;
