@@ -106,7 +106,7 @@ VIEWER* viewerWithScores(VALUE book)
 }
 
 // In secure mode what he has written goes with the book, unless that keeps its scores, as none does in the main window.
-// He hears so once, while he can still copy it. A book that never asks has nothing of his.
+// He hears so while he can still copy it. A book that never asks has nothing of his.
 bool isWorkLost(VALUE book)
 {
     const BookEntry* const entry = bookEntryOf(book);
@@ -121,18 +121,11 @@ bool isWorkLost(VALUE book)
 bool isOnlyReadAlong(VALUE book)
 {
     const BookEntry* const entry = bookEntryOf(book);
-    return !environment.isGuests && entry && !entry->hasWorkOfUser && !entry->isRemote && !entry->isSystemBook
-        && stateToSave(entry->file).valueOr(0) & OBJ_READ_ONLY
+    return entry && !entry->hasWorkOfUser && stateToSave(entry->file).valueOr(0) & OBJ_READ_ONLY
         && !(GetFileAttributes(entry->path) & FILE_ATTRIBUTE_READONLY);
 }
 
-SaveAnswer giveUpWork(VALUE book)
-{
-    const SaveAnswer answer = askUser(bookPathOf(book), RuntimeText::SecureNotSaved, true);
-    if (BookEntry* const entry = bookEntryOf(book); entry && answer == SaveAnswer::Discard)
-        entry->hasWorkOfUser = false;
-    return answer;
-}
+SaveAnswer giveUpWork(VALUE book) { return askUser(bookPathOf(book), RuntimeText::SecureNotSaved, true); }
 
 SaveAnswer answerForStore(const std::string& path, VALUE book, SaveKind kind)
 {
