@@ -47,7 +47,7 @@ static_assert(liesInPlace<NAMEBUCKET>(4) && liesInPlace<NameEntry>(4) && liesInP
 
 constexpr uint32_t nameRecordBytes(size_t storedLength) { return uint32_t(sizeof(NAMEREC) + storedLength + 1); }
 
-// An array in a block of its own, with exactly the room that it needs.
+// An array in a block of its own. A long one has room for some more elements: it seldom moves, and leaves few gaps.
 
 template<class E> Result<std::span<E>> arrayAt(OP anyOfSegment, uint16_t nearOffset, uint16_t count)
 {
@@ -59,9 +59,11 @@ Status insertInto(OP anyOfSegment, Stored<uint16_t>& nearOffset, Stored<uint16_t
 {
     if (count + 1 >= countLimit)
         return Status::TooLarge;
-    const auto bytes = uint32_t((count + 1) * sizeof(E));
-    TRY_SET(nearOffset,
-            nearOffset == 0 ? newNearBlock(anyOfSegment, bytes) : resizeNearBlock(anyOfSegment, nearOffset, bytes));
+    if (nearOffset == 0 || storedBytesFrom(ObjNearToOP(anyOfSegment, nearOffset)) < (count + 1) * sizeof(E)) {
+        const auto bytes = uint32_t((count + 1 + count / 8) * sizeof(E));
+        TRY_SET(nearOffset,
+                nearOffset == 0 ? newNearBlock(anyOfSegment, bytes) : resizeNearBlock(anyOfSegment, nearOffset, bytes));
+    }
     E* const elements = static_cast<E*>(ObjNearToOP(anyOfSegment, nearOffset));
     std::copy_backward(elements + index, elements + count, elements + count + 1);
     elements[index] = element;
@@ -76,8 +78,6 @@ template<class E> void removeFrom(OP anyOfSegment, Stored<uint16_t>& nearOffset,
     E* const elements = static_cast<E*>(ObjNearToOP(anyOfSegment, nearOffset));
     std::copy(elements + index + 1, elements + count, elements + index);
     --count;
-    if (const auto smaller = resizeNearBlock(anyOfSegment, nearOffset, uint32_t(count * sizeof(E))))
-        nearOffset = *smaller;
     touchQuietly(anyOfSegment);
 }
 
