@@ -235,6 +235,8 @@ def try_out(request, endless=""):
 
         shell, terminal = pty.fork()
         if shell == 0:
+            for each in signal.SIGINT, signal.SIGHUP:  # ignored where this runs in the background
+                signal.signal(each, signal.SIG_DFL)
             os.chdir(folder)
             os.execlp("bash", "bash", "--norc", "-i")
         os.write(terminal, f"{programs / 'vlshellr'} {book}\n".encode())
