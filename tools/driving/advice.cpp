@@ -82,7 +82,6 @@ constexpr Habit habits[] = {
     {"[-+*/&,]»$", "A statement goes on in the next line if this one ends with '\\'."},
     {"\"»[\"\\w]", "A quotation mark inside a text is written twice. Texts are joined by '&'."},
     {"\\d »\\d", "A number has no blanks, and a comma parts two: '600,300'."},
-    {"\\bthis »(?!page|book|background|window|viewer|hotword)\\w", "The script's own object is 'self'."},
     {"\\b(and|or) »[<>=]", "Each side is whole: 'n > 1 and n < 5'."},
     {"\\d »(x|times) ", "It is '2 * 3'."},
     {"'s »", "It is 'caption of button \"a\"'."},
@@ -103,6 +102,7 @@ constexpr Habit habits[] = {
 
 // Only where no word is known from elsewhere.
 constexpr Habit vagueHabits[] = {
+    {"\\bthis »(?!page|book|background|window|viewer|hotword)\\w", "The script's own object is 'self'."},
     {"^(ask|request) \\w+( \\w+)+ ?»\\w", "Texts stand in \"quotation marks\"."},
     {"^draw (an? )?»",
      "What can be drawn are: button, field (for texts), line, rectangle, ellipse ... Pictures come by "
@@ -151,12 +151,7 @@ std::string adviceForPoint(const std::vector<Word>& before, const std::vector<Wo
 }
 
 // Names of one letter are variables.
-std::string nameHere(const Word& word)
-{
-    const bool isInPlace = isOfTheLanguage(word.name) && !word.isCall && !word.beginsStatement()
-        && std::isalpha(uint8_t(word.behind));  // "next page"
-    return word.text.size() > 1 && !isInPlace ? calledHere(word.name, word.isCall) : "";
-}
+std::string nameHere(const Word& word) { return word.text.size() > 1 ? calledHere(word.name, word.isCall) : ""; }
 
 // From the place back to the beginning.
 std::string adviceForWords(const std::vector<Word>& suspects)
@@ -263,13 +258,21 @@ std::string adviceFor(const std::string& before, const std::string& behind, cons
     if (isBehindWord && isAtWord && !propertyCalled(words.back().name).owners.empty() && isObject(after[0].name))
         return "'of' is missing: '" + words.back().text + " of " + after[0].text + "'.";
 
-    // The word at the place, the two before it, and the first of the line.
-    std::vector<Word> suspects(words.rbegin(), words.rend());
-    if (isAtWord) {
-        if (isBehindWord)
-            suspects[0].behind = after[0].text[0];
-        suspects.insert(suspects.begin(), after[0]);
-    }
+    const bool hasWordInFront = isBehindWord && words.size() > 1 && !behind.empty() && std::isalnum(uint8_t(behind[0]));
+    for (const Word* const word : {isAtWord ? &after[0] : nullptr, hasWordInFront ? &words.back() : nullptr})
+        if (const std::string like = !word || own.contains(word->name) ? "" : wordLike(word->name); !like.empty())
+            return "Is '" + word->text + "' misspelt? There is '" + like + "'.";
+
+    // The word at the place, the two before it, and the first of the line. None that is in its place, as in "next page".
+    std::vector<Word> suspects = words;
+    if (isAtWord)
+        suspects.insert(suspects.end(), after.begin(), after.begin() + std::min<ptrdiff_t>(2, std::ssize(after)));
+    for (size_t at = 1; at + 1 < suspects.size(); at++)
+        if (isOfTheLanguage(suspects[at].name) && !suspects[at].isCall
+            && (isObject(suspects[at + 1].name) || (suspects[at + 1].isQuoted && !isObject(suspects[at].name))))
+            suspects[at].isCode = false;
+    suspects.resize(words.size() + isAtWord);
+    std::ranges::reverse(suspects);
     std::erase_if(suspects, [](const Word& word) { return !word.isCode; });
     if (suspects.size() > 4)
         suspects.erase(suspects.begin() + 3, suspects.end() - 1);

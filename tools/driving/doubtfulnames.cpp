@@ -78,28 +78,30 @@ std::string systemMessage(const std::string& name)
     return message;
 }
 
-// All that one gets by a letter too much, one too few, another one, or two in the wrong order. Shorter ones are alike by
-// chance.
+// All that one gets by two letters in the wrong order, one too few, one too much, or another one: the likeliest first.
+// Shorter ones are alike by chance.
 std::vector<std::string> neighboursOf(const std::string& name, size_t shortest = 4)
 {
     constexpr std::string_view letters = "abcdefghijklmnopqrstuvwxyz";
     std::vector<std::string> all;
-    for (size_t at = 0; name.size() >= shortest && at <= name.size(); at++) {
-        // "part1" and "part2" are alike on purpose.
-        if (at < name.size() && std::isdigit(uint8_t(name[at])))
-            continue;
-        for (const char letter : letters) {
-            all.push_back(std::string(name).insert(at, 1, letter));
-            if (at < name.size())
-                all.push_back(std::string(name).replace(at, 1, 1, letter));
-        }
-        if (at < name.size())
-            all.push_back(std::string(name).erase(at, 1));
-        if (at + 1 < name.size()) {
+    if (name.size() < shortest)
+        return all;
+    // "part1" and "part2" are alike on purpose.
+    const auto isLetter = [&](size_t at) { return at < name.size() && !std::isdigit(uint8_t(name[at])); };
+    for (size_t at = 0; at + 1 < name.size(); at++)
+        if (isLetter(at) && isLetter(at + 1)) {
             all.push_back(name);
             std::swap(all.back()[at], all.back()[at + 1]);
         }
-    }
+    for (size_t at = 0; at <= name.size(); at++)
+        for (const char letter : letters)
+            all.push_back(std::string(name).insert(at, 1, letter));
+    for (size_t at = 0; at < name.size(); at++)
+        if (isLetter(at))
+            all.push_back(std::string(name).erase(at, 1));
+    for (size_t at = 0; at < name.size(); at++)
+        for (const char letter : isLetter(at) ? letters : "")
+            all.push_back(std::string(name).replace(at, 1, 1, letter));
     std::erase(all, name);
     return all;
 }
@@ -148,6 +150,13 @@ bool isOfAnotherProgram(const std::string& written)
     return written.size() > 3 && AsciiLower(written).starts_with("ext") && std::isupper(uint8_t(written[3]));
 }
 
+bool isProperty(const std::string& name)
+{
+    return std::ranges::any_of(pcode::propertyRows, [&](const auto& row) {
+        return row.access != pcode::Access::None && AsciiLower(row.name.data()) == name;
+    });
+}
+
 std::string nameLike(const std::string& name, const Names& names)
 {
     for (const char* const beginning : {"key", "sys"})
@@ -155,14 +164,16 @@ std::string nameLike(const std::string& name, const Names& names)
             return word;
     constexpr size_t shortestOfLanguage = 5;  // it has many short ones
     const bool isSent = names.at(name).sends > 0;
-    for (const std::string& other : neighboursOf(name)) {
-        const auto found = names.find(other);
-        if (found != names.end() && (isSent ? found->second.handlers > 0 : found->second.line.has_value()))
+    const std::vector<std::string> others = neighboursOf(name);
+    for (const std::string& other : others)
+        if (const auto found = names.find(other); found != names.end()
+            && (isSent ? found->second.handlers > 0 : found->second.line || found->second.isDeclared))
             return found->second.word;
+    for (const std::string& other : others) {
         std::string word = isSent ? systemMessage(other) : wordOfLanguage(other);
         word[0] = AsciiLower(word[0]);
         if (word.size() >= shortestOfLanguage && name != other + 's' && name.size() >= shortestOfLanguage
-            && (isSent || systemMessage(other).empty()))
+            && (isSent || systemMessage(other).empty() || isProperty(other)))
             return word;
     }
     return "";
@@ -209,16 +220,12 @@ void noteUse(Uses& uses, size_t line, const std::vector<Word>& words, size_t at)
         uses.variables.add(line);
 }
 
-bool isProperty(const std::string& name)
-{
-    return std::ranges::any_of(pcode::propertyRows, [&](const auto& row) {
-        return row.access != pcode::Access::None && AsciiLower(row.name.data()) == name;
-    });
-}
-
 // "textAlignment" for "alignment".
 std::string propertyWith(const std::string& name)
 {
+    for (const std::string& other : neighboursOf(name))
+        if (isProperty(other))
+            return wordOfLanguage(other);
     constexpr size_t shortest = 4;
     for (const auto& row : pcode::propertyRows)
         if (const std::string property = AsciiLower(row.name.data()); row.access != pcode::Access::None
@@ -300,11 +307,34 @@ std::string commandLike(const std::string& name)
 #define CONSTANTWORD(...)
 #include "compiler/tokens.def"
     };
-    if (!isOfTheLanguage(name))
-        for (const std::string& other : neighboursOf(name, 2))
-            if (std::ranges::find(commands, other) != std::end(commands))
-                return other;
+    const std::vector<std::string> others = isOfTheLanguage(name) ? std::vector<std::string>() : neighboursOf(name, 2);
+    for (const std::string& other : others)
+        if (other.size() > name.size() && SymLookupNumber(SYM_CLASSES, other.c_str()) != SYM_MISSING)
+            return other;
+    for (const std::string& other : others)
+        if (std::ranges::find(commands, other) != std::end(commands))
+            return other;
     return "";
+}
+
+std::string wordLike(const std::string& name)
+{
+    constexpr size_t shortest = 5;
+    if (isOfTheLanguage(name) || !calledHere(name).empty())
+        return "";
+    std::string like;
+    for (const std::string& other : neighboursOf(name, shortest)) {
+        const bool isClass = SymLookupNumber(SYM_CLASSES, other.c_str()) != SYM_MISSING;
+        std::string word = wordOfLanguage(other);
+        if (word.size() < shortest || name == other + 's' || name == other + 'r' || (!isClass && isMessage(other)))
+            continue;
+        word[0] = AsciiLower(word[0]);
+        if (isClass)
+            return word;
+        if (like.empty())
+            like = word;
+    }
+    return like;
 }
 
 std::vector<DoubtfulName> doubtfulNames(const std::vector<ScriptLine>& lines)

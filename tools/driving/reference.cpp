@@ -169,6 +169,8 @@ PropertyRow propertyCalled(const std::string& name)
         return {};
     const Row& cells = isOfObjects ? row->second : systemRow->second;
     const bool isListed = cells[1].starts_with('`'), isOne = !isListed && cells[1].find(' ') == std::string::npos;
+    if (cells[1].empty())
+        return {beginningOf(withoutMarks(cells.back())), isOfObjects ? withoutMarks(cells[2]) : ""};
     return {(isOne ? "a " : "") + withoutMarks(cells[1])
                 + (isListed ? "" : ": " + beginningOf(withoutMarks(cells.back()))),
             isOfObjects ? withoutMarks(cells[2]) : ""};
