@@ -6,23 +6,30 @@
 #include "base/value/value.h"
 #include "common/records.h"
 
+#include <span>
+
 namespace base {
 
 struct StoredNumber {
-    static constexpr size_t headBytes = 4;  // the length of all that follows, and the kind
+    static constexpr size_t kindBytes = 2;
 
-    std::byte* record = nullptr;
-    uint64_t places = 0;  // bookChanges.ofPlaces when it lay there
+    std::byte* stored = nullptr;  // the kind, and then the value
+    uint64_t places = 0;          // bookChanges.ofPlaces when it lay there
+
+    // Of a property's value, whatever it is now.
+    static StoredNumber in(std::span<std::byte> value)
+    {
+        return value.size() == kindBytes + sizeof(VALUE) ? StoredNumber{value.data(), bookChanges.ofPlaces}
+                                                         : StoredNumber();
+    }
 
     // Another value of the same length may have taken its place.
     bool isThere() const
     {
-        constexpr uint64_t lengthAndKind = 0xFFFFFFFF, kindOfValue = uint64_t{0x3F} << 58;
-        constexpr uint64_t wholeNumber = 6 | KindInteger << 16 | uint64_t{KindInteger} << 58;
-        return places == bookChanges.ofPlaces
-            && (loadNumber<uint64_t>(record) & (lengthAndKind | kindOfValue)) == wholeNumber;
+        return places == bookChanges.ofPlaces && loadNumber<uint16_t>(stored) == KindInteger
+            && kindOf(value()) == KindInteger;
     }
-    VALUE value() const { return {loadNumber<uint32_t>(record + headBytes)}; }
+    VALUE value() const { return {loadNumber<uint32_t>(stored + kindBytes)}; }
 };
 
 #pragma GCC visibility push(default)

@@ -39,7 +39,7 @@ struct USERPROPREQ {
     // stored length; null and 0 for what isn't there.
     void* data = nullptr;
     uint32_t length = 0;
-    // Told of a property that has been and is a whole number.
+    // The store tells where the value lies, when that is a whole number.
     StoredNumber number = {};
 
     static USERPROPREQ ofValue(ENVPACKET* packet, const char* name, VALUE value = emptyValue)
@@ -68,8 +68,6 @@ Result<void> changeUserProperty(OP owner, Stored<uint16_t>& list, const USERPROP
 Result<int> UserPropGet(OP owner, uint16_t list, USERPROPREQ* request);
 // The bytes where they lie, until the segment changes. None for a value that is kept as huge data.
 std::span<std::byte> UserPropGetText(OP owner, uint16_t list, const char* name);
-// Not there when the property is something else.
-StoredNumber findStoredNumber(OP owner, uint16_t list, const char* name, uint16_t hash);
 Result<uint32_t> UserPropGetSize(OP owner, uint16_t list, const char* name);
 // The caller forgets the handle.
 Result<void> UserPropDeleteAll(OP owner, uint16_t list);

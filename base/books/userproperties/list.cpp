@@ -367,6 +367,14 @@ Result<int> UserPropGet(OP owner, uint16_t list, USERPROPREQ* request)
     }
     const UserPropEntry entry = *found;
     if (request->mode == USERPROPREQ::Mode::Value) {
+        if (entry.kind == UserPropKind::Near) {
+            TRY_SET(const auto bytes, nearBytes(owner, entry));
+            request->number = StoredNumber::in(bytes);
+        }
+        if (request->number.isThere()) {
+            request->value = request->number.value();
+            return 1;
+        }
         // A copy: making the value may take the memory of the page.
         TRY_SET(const auto stream, loadUserProp(owner, entry));
         request->value = loadValue(request->packet, owner, stream);
@@ -389,20 +397,11 @@ std::span<std::byte> UserPropGetText(OP owner, uint16_t list, const char* name)
     return bytes ? *bytes : std::span<std::byte>();
 }
 
-StoredNumber findStoredNumber(OP owner, uint16_t list, const char* name, uint16_t hash)
-{
-    const auto entry = findEntry(owner, list, name, hash);
-    if (!entry || !*entry || (*entry)->kind != UserPropKind::Near)
-        return {};
-    const auto record = recordOfNearHandle(owner, (*entry)->value);
-    return record.size() < sizeof(uint64_t) ? StoredNumber() : StoredNumber{record.data(), bookChanges.ofPlaces};
-}
-
 void changeNumber(const StoredNumber& number, VALUE value)
 {
-    storeNumber<uint32_t>(number.record + StoredNumber::headBytes, value.word);
+    storeNumber<uint32_t>(number.stored + StoredNumber::kindBytes, value.word);
     const Replaced kind(bookChanges.onlyValues, true);
-    touch(number.record);
+    touch(number.stored - lengthBytes);
 }
 
 Result<uint32_t> UserPropGetSize(OP owner, uint16_t list, const char* name)

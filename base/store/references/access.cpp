@@ -105,28 +105,45 @@ Result<ARG> deliver(CDBID caller, VALUE reference, const Request& request)
     return result;
 }
 
-// Most user properties hold a whole number, and get another one. It is read and written where it lies, since no
-// class of our own has a say in it. All else goes the usual way: then there is no answer here.
-bool reachNumber(Slot slot, VALUE reference, USERPROPREQ& request)
+struct UserProperties {
+    OP owner = nullptr;
+    uint16_t list = noNearHandle;
+};
+
+// Where they are read and written, as no class of our own has a say in them. No owner: in the usual way.
+UserProperties findUserProperties(VALUE reference)
 {
     const ObjectClass objectClass = classOfReference(reference);
-    if (isForeign(objectClass) || isHotword(objectClass) || objectClass == ObjectClass::Viewer
-        || request.mode != USERPROPREQ::Mode::Value || (slot == Slot::Set && kindOf(request.value) != KindInteger))
-        return false;
+    if (isForeign(objectClass) || isHotword(objectClass) || objectClass == ObjectClass::Viewer)
+        return {};
     const auto target = resolve(reference);
-    if (!target || !request.name)
-        return false;
+    if (!target)
+        return {};
     const OP record = target->record;
-    const uint16_t list = kindOf(reference) == KindCdbBook ? bookOf(record).userProperties
-        : kindOf(reference) == KindCdbLayer                ? layerOf(record).userProperties
-                                                           : scriptedOf(record).userProperties;
-    request.number = findStoredNumber(record, list, request.name, request.hash);
-    if (!request.number.isThere())
+    return {record,
+            kindOf(reference) == KindCdbBook        ? bookOf(record).userProperties
+                : kindOf(reference) == KindCdbLayer ? layerOf(record).userProperties
+                                                    : scriptedOf(record).userProperties};
+}
+
+// Most of them get a value as long as the one before. False: this one has to be set in the usual way.
+bool changeInPlace(VALUE reference, USERPROPREQ& request)
+{
+    const VALUE value = request.value;
+    const bool isPlain = isNumber(value) || isString(value) || isImmediate(value);
+    if (request.mode != USERPROPREQ::Mode::Value || !request.name || !isPlain || value == emptyValue
+        || value == noValue)
         return false;
-    if (slot == Slot::Get)
-        request.value = request.number.value();
-    else
-        changeNumber(request.number, request.value);
+    const UserProperties own = findUserProperties(reference);
+    if (!own.owner)
+        return false;
+    const auto stored = UserPropGetText(own.owner, own.list, request.name);
+    if (stored.empty() || stored.size() != VALUEstreamSize(request.packet, value)
+        || !VALUEstoreToStream(request.packet, value, stored))
+        return false;
+    request.number = StoredNumber::in(stored);
+    const Replaced kind(bookChanges.onlyValues, true);
+    touch(own.owner);
     return true;
 }
 
@@ -184,8 +201,10 @@ Result<ARG> get(CDBID caller, VALUE reference, Property property, ARG first, ARG
         return ask(RootGetProp, target.record, property, first, second);
     }
     case Property::UserProperty:
-        if (reachNumber(Slot::Get, reference, *pointerIn<USERPROPREQ>(first)))
-            return ARG(1);
+        if (const UserProperties own = findUserProperties(reference); own.owner) {
+            TRY_SET(const int answer, UserPropGet(own.owner, own.list, pointerIn<USERPROPREQ>(first)));
+            return ARG(answer);
+        }
         [[fallthrough]];
     default:
         return deliver(
@@ -198,7 +217,7 @@ Result<ARG> set(CDBID caller, VALUE reference, Property property, ARG first, ARG
 {
     // Without an instance the change may be recorded for undo.
     if (property == Property::UserProperty && findInstance(caller)
-        && reachNumber(Slot::Set, reference, *pointerIn<USERPROPREQ>(first)))
+        && changeInPlace(reference, *pointerIn<USERPROPREQ>(first)))
         return ARG(0);
     return deliver(caller, reference,
                    {Slot::Set, uint16_t(property), first, second, true, repaintsAfter(property, second)});
