@@ -102,6 +102,8 @@ get timerStart("tick", 9000, 1, null)/2: warning: this text is run as script, an
 step n from 9 to 1\nbeep n\nend/2: warning: this never runs
 t = "one\\ntwo"\nbeep t/2: warning: '\n' is shown as it stands.
 END
+refused 'size of this book = 3000,3000\ndraw button from 0,4000 to 900,4900\nrequest 1' \
+    "2: warning: this lies beside the page, which is 3000 wide and 3000 high."
 refused 'draw line from 0,0 to 900,900\nfillColor of selection = red\nrequest 1' "2: warning: a line has no inside."
 refused 'script of this page =\n| to handle pageLoad\n| end\nrequest 1' "2: warning: nobody sends 'pageLoad'. Here it is 'to handle enterBook'"
 refused 'script of this page =\n| to handle a\n  beep 1\n| end' "3: This line has no bar"

@@ -255,7 +255,8 @@ std::string adviceFor(const std::string& before, const std::string& behind, cons
         return howToWrite(joined);
 
     // "bounds ellipse "a""
-    if (isBehindWord && isAtWord && !propertyCalled(words.back().name).owners.empty() && isObject(after[0].name))
+    if (isBehindWord && isAtWord && !propertyCalled(words.back().name).owners.empty()
+        && (isObject(after[0].name) || own.contains(after[0].name)))
         return "'of' is missing: '" + words.back().text + " of " + after[0].text + "'.";
 
     const bool hasWordInFront = isBehindWord && words.size() > 1 && !behind.empty() && std::isalnum(uint8_t(behind[0]));

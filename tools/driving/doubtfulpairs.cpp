@@ -54,6 +54,31 @@ void findItemsWithBlank(const std::vector<ScriptLine>& lines, std::vector<Doubtf
                                 " its commas."});
 }
 
+// Scripts find only the first of two.
+void findSameNames(const std::vector<ScriptLine>& lines, std::vector<DoubtfulName>& doubtful)
+{
+    static const std::regex drawing("^\\s*draw\\s+(\\w+)", std::regex::icase),
+        naming("^\\s*name of selection *= *\"([^\"]+)\" *$", std::regex::icase),
+        turning("newPage|newBackground|foreground|background|go to|step |viewer", std::regex::icase);
+    std::set<std::string> names;
+    std::string drawn;
+    std::smatch part;
+    for (size_t n = 0; n < lines.size(); n++) {
+        const std::string& text = lines[n].text;
+        if (lines[n].script || text.size() >= longest)
+            continue;
+        if (std::regex_search(text, turning)) {
+            names.clear();
+            drawn = "";
+        } else if (std::regex_search(text, part, drawing)) {
+            drawn = inSmallLetters(part[1]);
+        } else if (!drawn.empty() && std::regex_search(text, part, naming)
+                   && !names.insert(drawn + ' ' + inSmallLetters(part[1])).second) {
+            doubtful.push_back({n, "this page has another " + drawn + " of that name, which scripts find first."});
+        }
+    }
+}
+
 void findClosedFiles(const std::vector<ScriptLine>& lines, std::vector<DoubtfulName>& doubtful)
 {
     static const std::regex use("(^|[^a-z])(readFile|writeFile) ", std::regex::icase),
@@ -75,7 +100,7 @@ void findClosedFiles(const std::vector<ScriptLine>& lines, std::vector<DoubtfulN
 std::vector<DoubtfulName> doubtfulPairs(const std::vector<ScriptLine>& lines)
 {
     std::vector<DoubtfulName> doubtful;
-    for (const auto find : {findOpenBackground, findItemsWithBlank, findClosedFiles})
+    for (const auto find : {findOpenBackground, findItemsWithBlank, findSameNames, findClosedFiles})
         find(lines, doubtful);
     return doubtful;
 }

@@ -542,16 +542,31 @@ void warnOfFilledLines(const Source& statement)
         tell(line, "warning: a line has no inside. Its colour is 'strokeColor' or 'rgbStroke'.");
 }
 
-// Who counts in them draws what nobody can see.
-void warnOfPixels(const Source& statement)
+// Who counts in pixels draws what is hardly to be seen, and who has made his pages smaller may draw beside them.
+void warnOfPlace(const Source& statement)
 {
     static const std::regex drawing(R"((^|;)\s*draw\s+(button|field|recordField|comboBox)\b)", std::regex::icase);
     constexpr int lowest = 100;
     if (!std::regex_search(codeOf(statement), drawing))
         return;
-    const std::string height = probe("item 2 of size of selection");
-    if (!height.empty() && std::atoi(height.c_str()) < lowest)
+    const auto numbersOf = [](const std::string& list) {
+        std::array<int, 4> numbers{};
+        std::sscanf(list.c_str(), "%d,%d,%d,%d", &numbers[0], &numbers[1], &numbers[2], &numbers[3]);
+        return numbers;
+    };
+    const std::string place = probe("bounds of selection");
+    if (place.empty())
+        return;
+    const auto [left, top, right, bottom] = numbersOf(place);
+    auto size = numbersOf(probe("size of this background"));
+    if (size[0] == 0)
+        size = numbersOf(probe("size of this book"));
+    if (bottom - top < lowest)
         tell(line, "warning: this is hardly to be seen: a pixel is 15 page units wide and high.");
+    else if (size[0] > 0 && (left >= size[0] || top >= size[1]))
+        tell(line,
+             "warning: this lies beside the page, which is " + std::to_string(size[0]) + " wide and "
+                 + std::to_string(size[1]) + " high.");
 }
 
 // The reader doesn't say where a script that it refuses is wrong, so the texts are compiled again.
@@ -584,7 +599,7 @@ void run(const Source& statement, const std::vector<Source>& quoted)
         }
         if (!owner.empty())
             warnOfUnheardMessages(owner, quoted.front());
-        warnOfPixels(statement);
+        warnOfPlace(statement);
         warnOfFilledLines(statement);
         if (lost)
             tell(line,
