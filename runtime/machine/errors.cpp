@@ -28,17 +28,12 @@ namespace {
 // Nothing is pending while the box is open: messages run below it.
 void show()
 {
-    // Of a page's many clips the message doesn't tell which it was. Scripts may compare sysError, so that stays as it is.
-    const ErrorArgument about = environment.argument;
-    const bool isClip = environment.code == uint16_t(Status::MediaNotFound) && about.kind == ErrorArgument::Kind::Value;
-    const std::string name = isClip ? " (" + std::string(textOf(&environment, about.value)) + ")" : "";
     recordError();
     const bool isTold = !errorsStayHidden && mayDialogOpen();
     (isTold ? errorBoxesShown : errorsUntold)++;
-    if (!isTold)
-        return;
-    const std::string text = std::string(textOf(&environment, environment.sysError)) + name;
-    MessageBox(0, text.c_str(), titleOfErrorBox().c_str(), MB_TASKMODAL | MB_ICONASTERISK);
+    if (isTold)
+        MessageBox(0, std::string(textOf(&environment, environment.sysError)).c_str(), titleOfErrorBox().c_str(),
+                   MB_TASKMODAL | MB_ICONASTERISK);
 }
 
 void report(bool showNow)
