@@ -5,6 +5,7 @@
 
 #include "platform/download.h"
 #include "platform/endrequest.h"
+#include "platform/inner/queue.h"
 #include "platform/inner/serversockets.h"
 
 #include <arpa/inet.h>
@@ -342,6 +343,7 @@ bool Transfer::awaitThat(InternetOption timeout, const std::function<bool()>& re
             atNotice = waited_;
             node_.report({InternetStatus::Waiting});
         }
+        ShowDrawn();
         const Clock::time_point before = Clock::now();
         curl_multi_poll(line_->multi, nullptr, 0, betweenNotices.count(), nullptr);
         waited_ += Clock::now() - before;
