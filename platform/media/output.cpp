@@ -225,7 +225,7 @@ bool Output::sendFrom(MediaTime from, std::stop_token stop, Sound& sound, const 
     server->stop = stop;
     if (isNew && !server->connect())
         return setClock(from, until_), from == from_;
-    sound.seek(from);
+    sound.seek(from, stop);
     const int64_t all = samplesIn(until_) - samplesIn(from);
     Sample buffer[Sample::perSecond / 50];
     MediaTime heard = from;

@@ -12,8 +12,9 @@ extern "C" {
 
 namespace platform {
 
-void Sound::seek(MediaTime time)
+void Sound::seek(MediaTime time, std::stop_token stop)
 {
+    stream_.stop = std::move(stop);
     ready_.clear();
     resampler_.reset();
     const Frame frame = stream_.seek(time);

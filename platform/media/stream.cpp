@@ -27,17 +27,23 @@ constexpr int64_t mostPixels = 8192 * 8192;
 constexpr MediaTime longest = 1000h;  // its milliseconds fit into 32 bits
 
 // The library reads on until it has found what it looks for, and a file may go on with nothing for gigabytes. While one
-// of these lives, files end for this thread after so much work, or as soon as the user wants an end to what takes long.
+// of these lives, files end for this thread after so much work, as soon as the user wants an end to what takes long, and
+// when the thread is to stop.
 class Reading {
 public:
-    explicit Reading(std::chrono::seconds most) : whole_(most), outer_(std::exchange(innermost, this)) {}
+    explicit Reading(std::chrono::seconds most, const std::stop_token& stop = {})
+        : stop_(stop), whole_(most), outer_(std::exchange(innermost, this))
+    {
+    }
     ~Reading() { innermost = outer_; }
     Reading(const Reading&) = delete;
     Reading& operator=(const Reading&) = delete;
 
     static int mustEnd(void*)
     {
-        return innermost && innermost->quick_.isOver() && (innermost->isOver() || IsBreakAsked());
+        return innermost
+            && (innermost->stop_.stop_requested()
+                || (innermost->quick_.isOver() && (innermost->isOver() || IsBreakAsked())));
     }
     // To decode takes long, too.
     static bool isUnwanted() { return innermost && innermost->quick_.isOver() && IsBreakAsked(); }
@@ -46,6 +52,7 @@ private:
     bool isOver() const { return whole_.isOver() || (outer_ && outer_->isOver()); }
 
     static inline thread_local const Reading* innermost = nullptr;
+    const std::stop_token stop_;
     const WorkLimit quick_{100ms}, whole_;
     const Reading* const outer_;
 };
@@ -286,7 +293,7 @@ bool Stream::jumpTo(MediaTime time)
 
 void Stream::feedDecoder(const WorkLimit& limit)
 {
-    const Reading reading(longestStep);
+    const Reading reading(longestStep, stop);
     while (!limit.isOver() && av_read_frame(file_.get(), packet_.get()) >= 0) {
         const bool taken = packet_->stream_index == index_ && packet_->size > 0
             && avcodec_send_packet(codec_.get(), packet_.get()) >= 0;
@@ -302,15 +309,17 @@ void Stream::feedDecoder(const WorkLimit& limit)
 bool Stream::decode(AVFrame& frame)
 {
     constexpr int mostFailures = 10'000;
+    constexpr std::clock_t longestOfAll = 10 * CLOCKS_PER_SEC;
     const WorkLimit limit(3s);
-    // The work of the decoder's own threads isn't counted there. No machine is so busy that one frame takes as long.
-    const auto latest = std::chrono::steady_clock::now() + 10s;
+    // The decoder's own threads aren't counted there. The whole process is here, which may be at work on other films: so
+    // this is what all processors do in ten seconds.
+    const std::clock_t latest = std::clock() + longestOfAll * std::max(std::thread::hardware_concurrency(), 1U);
     for (int failures = 0, outcome; (outcome = avcodec_receive_frame(codec_.get(), &frame)) < 0;) {
-        if (limit.isOver() || std::chrono::steady_clock::now() > latest || IsMemoryShort()) {
+        if (limit.isOver() || std::clock() > latest || IsMemoryShort()) {
             codec_.reset();  // else the next one would take as long
             return false;
         }
-        if (outcome == AVERROR_EOF || ++failures > mostFailures)
+        if (outcome == AVERROR_EOF || ++failures > mostFailures || stop.stop_requested())
             return false;
         feedDecoder(limit);
     }
@@ -337,7 +346,7 @@ Frame Stream::next()
 // short, and shorter if that wasn't enough.
 Frame Stream::approach(MediaTime time)
 {
-    const Reading reading(longestLook);
+    const Reading reading(longestLook, stop);
     const MediaTime shortest = hasIndex_ ? 0s : kind_ == Kind::Video ? 2s : 1s;
     Frame frame;
     for (MediaTime runUp = shortest; runUp <= time && (!frame || frame.begin > time);

@@ -3,6 +3,7 @@
 
 #include "platform/media/inner/video.h"
 
+#include "platform/endrequest.h"
 #include "platform/image.h"
 #include "platform/inner/clock.h"
 
@@ -29,7 +30,7 @@ Video::Video(Stream stream)
       decoder_([this](const std::stop_token& stop) { decode(stop); })
 {
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] { return hasEnded_ || !ready_.empty(); });
+    while (!changed_.wait_for(lock, 100ms, [&] { return hasEnded_ || !ready_.empty(); }) && !IsBreakAsked()) {}
     takeReady();
     if (const AVFrame* const first = shown_.frame.data.get())
         size_ = turned({std::max(int(std::lround(first->width * pixelAspect_)), 1), first->height}, quarterTurns_);
@@ -103,6 +104,7 @@ void Video::decode(const std::stop_token& stop)
     constexpr size_t mostReady = 3, pixelsOfLarge = 4096 * 2160;
     // A film that is too much for the processor falls behind its sound, but is seen. So is the way to a far place.
     constexpr auto longestStandstill = 200ms;
+    stream_.stop = stop;
     PixelMaker maker(quarterTurns_);
     Frame frame, following;
     unsigned course = 0;

@@ -10,6 +10,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <stop_token>
 #include <vector>
 
 struct AVCodecContext;
@@ -43,6 +44,8 @@ public:
     enum class Kind { Sound, Video };
 
     static std::optional<Stream> open(const std::string& nativePath, Kind kind);
+
+    std::stop_token stop;  // of the thread that uses it: no more frames come then
 
     MediaTime length() const { return length_; }
     double framesPerSecond() const { return framesPerSecond_; }
@@ -97,7 +100,8 @@ class Sound {
 public:
     explicit Sound(Stream stream) : stream_(std::move(stream)) {}
 
-    void seek(MediaTime time);
+    // From then on it ends, too, when somebody wants an end to the thread.
+    void seek(MediaTime time, std::stop_token stop = {});
     // Fewer than there is room for only at the end.
     size_t read(std::span<Sample> samples);
 

@@ -14,7 +14,7 @@ namespace platform {
 
 class Video {
 public:
-    // Waits for the first frame.
+    // Waits for the first frame, or until the user wants an end to that.
     explicit Video(Stream stream);
     ~Video();
     Video(const Video&) = delete;
