@@ -44,7 +44,6 @@ bool Video::goTo(MediaTime time, std::chrono::milliseconds patience)
     time += rounding;
     std::unique_lock lock(mutex_);
     const MediaTime before = shown_.frame.begin, last = std::exchange(asked_, time);
-    takeReady();
     const bool isShown = isUpToDate() && shown_.frame.begin <= time;
     if (!isShown && (time < last || time > last + farEnoughToJump)) {
         ++course_;
@@ -103,7 +102,7 @@ void Video::decode(const std::stop_token& stop)
     using Clock = std::chrono::steady_clock;
     constexpr size_t mostReady = 3, pixelsOfLarge = 4096 * 2160;
     // A film that is too much for the processor falls behind its sound, but is seen. So is the way to a far place.
-    constexpr auto longestStandstill = 200ms;
+    constexpr auto longestStandstill = 100ms;
     stream_.stop = stop;
     PixelMaker maker(quarterTurns_);
     Frame frame, following;

@@ -85,6 +85,18 @@ TEST_CASE("a frame that takes a while comes later, and holds up nobody")
     }
 }
 
+TEST_CASE("a jump shows nothing more of the place that it leaves")
+{
+    const std::unique_ptr<Player> player(OpenPlayer(makeClip("keys.avi", "-c:v mpeg4 -g 12 -an").c_str()));
+    player->seek(10 * 40ms);
+    player->takeFrame(10s);
+    std::this_thread::sleep_for(50ms);  // the next ones are there by now
+    player->seek(60 * 40ms);
+    player->takeFrame(0ms);
+    const int shown = frameOfPixel(GetPixel(player->picture({50, 32}), 49, 31));
+    CHECK((shown == 10 || shown >= 48));
+}
+
 TEST_CASE("a small film with a minute of work for the processor keeps nobody waiting")
 {
     // Nothing changes from one frame to the next, which takes some bytes in the file and a copy of 190 MB in memory.
