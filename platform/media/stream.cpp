@@ -245,18 +245,22 @@ bool Stream::rewind()
     return bool(codec_);
 }
 
-// 0: they don't tell.
+// 0: they don't tell. In MPEG some have only the time at which they are decoded, which is another one there.
 MediaTime Stream::endOfPackets(MediaTime told, const WorkLimit& limit)
 {
     MediaTime end{};
+    bool isTold = true;
     const AVRational unit = file_->streams[index_]->time_base;
     for (MediaTime runUp = 1s; end == 0us && jumpTo(std::max(told - runUp, MediaTime())); runUp *= 4) {
-        while (!limit.isOver() && av_read_frame(file_.get(), packet_.get()) >= 0) {
+        while (isTold && !limit.isOver() && av_read_frame(file_.get(), packet_.get()) >= 0) {
             const int64_t stamp = packet_->pts != AV_NOPTS_VALUE ? packet_->pts : packet_->dts;
             if (packet_->stream_index == index_ && stamp != AV_NOPTS_VALUE)
                 end = std::max(end, timeOf(stamp, unit) - origin_ + lengthOfFrame());
+            isTold = hasIndex_ || packet_->stream_index != index_ || packet_->pts != AV_NOPTS_VALUE;
             av_packet_unref(packet_.get());
         }
+        if (!isTold)
+            return 0us;
         if (runUp >= told)
             break;
     }
@@ -269,7 +273,7 @@ void Stream::measure()
 {
     const WorkLimit limit(1s);
     const MediaTime told = file_->duration == AV_NOPTS_VALUE ? 0us : timeOf(file_->duration, microseconds);
-    if (hasIndex_)
+    if (kind_ == Kind::Video)
         length_ = std::min(endOfPackets(told, limit), longest);
     for (Frame frame = length_ > 0us ? Frame() : seek(told, limit); frame; frame = next()) {
         length_ = std::min(frame.end, longest);
