@@ -25,6 +25,10 @@ struct Habit {
 constexpr Habit habits[] = {
     {"^(ask|request) [\\w ]+»\\?|»://", "Texts stand in \"quotation marks\"."},
     {"^else »if", "Below 'else' another 'if' has a line and an 'end' of its own. Or take 'conditions'."},
+    {"^else »when", "'when' stands without 'else'."},
+    {"^end »until", "'until' ends a 'do', without 'end'."},
+    {"^to »notify", "It is 'notifyAfter enterPage', without 'to'."},
+    {"(= *|to |by |from )\\((-?\\d+ *,? *)+»,", "Places and colours have no brackets: '600,300', '255,0,0'."},
     {"\\b(then|else) »", "What follows 'then' and 'else' stands on lines of its own, up to an 'end'."},
     {"^then»", "'then' stands behind its condition, on the same line."},
     {"\\b(items?|words?|chars?|characters?|textlines?)( |\\()?\\d* "
@@ -52,7 +56,7 @@ constexpr Habit habits[] = {
     {"^remove »\"", "A part of a text goes by 'clear item 2 of t'."},
     {"^sort »", "Pages are sorted by 'sort by text ...', a list by 'sortList(t)'."},
     {"^copy »", "An object is copied by 'get copyObject(button \"a\", this page)'."},
-    {"^(hide|show|move|clear) all\\b", "All that a page has are 'objects of this page'."},
+    {"\\ball »?(buttons|fields|objects|pages)\\b", "All that a page has are 'objects of this page'."},
     {"»for [\\d.]+ *s", "It is 'pause 2 seconds', on a line of its own."},
     {"\\bis (not )?(an? )?»number", "It is 'isType(real, x)'."},
     {"^»- ", "Comments begin with two hyphens: '-- a comment'."},
@@ -69,7 +73,7 @@ constexpr Habit habits[] = {
     {"^ask .*»into", "The answer is in 'it' then."},
     {"^(next|previous|first|last) »page", "It is 'go to next page'."},
     {"^draw .*\\d »\\d", "A place is two numbers with a comma: 'from 600,600 to 3000,1200'."},
-    {"^(field|button) »|^(put|set) .*(field|button) »",
+    {"^(field|button) »|^(put|set|increment|decrement) (.* )?(field|button) »",
      "What stands there is 'text of field \"a\"', 'caption of button \"a\"'."},
     {"^(?!if|while|until|when)[^=]* »is\\b", "A value is given by '='."},
     {"^»\\d+ [a-z]", "Lines have no numbers."},
@@ -214,6 +218,8 @@ std::string adviceForStatement(const Word& first, bool isNext)
         return howToWrite(first.name);
     if ((!isNext && !first.isCall) || first.behind == '=')
         return "What stands before it is complete. Between two values stands a sign, like '*' or '&'.";
+    if (first.isCall && !propertyCalled(first.name).owners.empty())
+        return "It is '" + first.text + " of ...', without brackets.";
     if (isOfTheLanguage(first.name) && !isMessage(first.name) && !first.isCall)
         return "'" + first.text + "' is no command. What has a value gets it by '=': 'x = 5'.";
     return "'" + first.text + "' is no command. A handler is called by 'send " + first.text + "', a function by 'get "
