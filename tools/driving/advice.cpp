@@ -53,7 +53,9 @@ constexpr Habit habits[] = {
     {"^show \".*»in\\b", "It is 'text of field \"a\" = \"Hello\"'."},
     {"^when .*(click|press)", "It is 'to handle buttonClick'."},
     {"^go to \\d+»,", "An object is moved by 'move self to 600,300'."},
-    {"^remove »\"", "A part of a text goes by 'clear item 2 of t'."},
+    {"^remove »(\"|item|word|char|textline)", "A part of a text goes by 'clear item 2 of t'."},
+    {"^(insert|append) »\"", "It is 'push \"a\" onto list', or 'put \",a\" after list'."},
+    {"^focus »", "It is 'focus = field \"a\"'."},
     {"^sort »", "Pages are sorted by 'sort by text ...', a list by 'sortList(t)'."},
     {"^copy »", "An object is copied by 'get copyObject(button \"a\", this page)'."},
     {"\\ball »?(buttons|fields|objects|pages)\\b", "All that a page has are 'objects of this page'."},
@@ -214,7 +216,7 @@ std::string adviceForHandler(const std::vector<Word>& words, const OwnNames& own
 // Nothing is known of the words: the forms of the command tell, or what it is instead of one.
 std::string adviceForStatement(const Word& first, bool isNext)
 {
-    if (!formsOfCommand(first.name).empty() && !first.isCall)
+    if (!formsOfCommand(first.name).empty())
         return howToWrite(first.name);
     if ((!isNext && !first.isCall) || first.behind == '=')
         return "What stands before it is complete. Between two values stands a sign, like '*' or '&'.";

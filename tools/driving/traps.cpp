@@ -55,7 +55,7 @@ constexpr Trap inCode[] = {
     {" is ",
      "\\b(if|while|until|when|and|or|not) *\\(? *\\w+ *(\"\"|self|target) is (not "
      ")?(visible|hidden|enabled|checked)\\b",
-     "it is 'if visible of field \"a\"', or 'if not visible of field \"a\"'."},
+     "the property stands in front: 'if checked of button \"a\"', 'if not visible of field \"a\"'."},
     {"\",", "\\b(text|caption) of [^=;]*=[^;(]*\"\" *, *\\w", "texts are joined by '&'. A comma makes a list."},
     {", \"", "\\b(text|caption) of [^=;]*=[^;(]*\\w *, *\"\"", "texts are joined by '&'. A comma makes a list."},
     {"f\"", "[=&(,] *f\"", joined},
