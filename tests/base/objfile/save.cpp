@@ -86,7 +86,9 @@ template<class Break, class Repair> int attack(Break breakDisk, Repair repair, P
         if (program == Program::Survives)
             REQUIRE(book.holds(book.model));  // nothing of what the user did is lost
         if (program == Program::Survives && !saved && n % 2) {
-            REQUIRE(book.save());  // the disk is well again
+            // The disk is well again. New work gets no place that the failed save has meant for other things.
+            book.newSegment(5, std::string(2000, 'l'));
+            REQUIRE(book.save());
             book.close(1);
             book.open();
             REQUIRE(book.isOldOrNew(true));
