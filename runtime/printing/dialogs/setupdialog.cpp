@@ -90,6 +90,7 @@ void SetupDialog::askForSettings(Line& line) const
     }
     DocumentProperties(window, printer, &*line.settings, &*line.settings, DM_IN_PROMPT | DM_IN_BUFFER | DM_OUT_BUFFER);
     ClosePrinter(printer);
+    focusOn(printerList);  // Return means OK now, and not the same button once more
 }
 
 }
