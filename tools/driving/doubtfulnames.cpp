@@ -234,6 +234,14 @@ std::string propertyWith(const std::string& name)
     return "";
 }
 
+// Of "Here it is 'text of field "a"'." and the like, but not of "... 'mmPlay'": a property called "music" is the author's own.
+bool isAboutProperty(const std::string& here)
+{
+    const std::vector<Word> words = wordsIn(here);
+    return here.starts_with("Here it is 'to handle")
+        || std::ranges::any_of(words, [](const Word& word) { return word.name != "name" && isProperty(word.name); });
+}
+
 // A name that can mean nothing where it stands, though the language knows the word, or another one does.
 std::optional<DoubtfulName> wrongUse(const std::string& name, const Uses& uses, bool hasOtherBooks)
 {
@@ -267,7 +275,8 @@ std::optional<DoubtfulName> wrongUse(const std::string& name, const Uses& uses, 
     }
     if (!uses.isCalled() && here.starts_with("Here it is 'to handle") && systemMessage(name).empty())
         return DoubtfulName{*uses.line, '\'' + uses.word + "' is no message of the system. " + here};
-    if (!isProperty(name) && !uses.propertiesSet.count != !uses.propertiesRead.count)
+    if ((isKnown || isAboutProperty(here)) && !isProperty(name)
+        && !uses.propertiesSet.count != !uses.propertiesRead.count)
         return tell(properties, "is no property of the system. " + here);
     if (!isKnown && uses.variables.count == uses.all)
         return tell(uses.variables, "means nothing here. " + here);
@@ -409,12 +418,13 @@ std::vector<DoubtfulName> doubtfulNames(const std::vector<ScriptLine>& lines)
         const std::string here = calledHere(name, isUnknownFunction);
         const std::string reason =
             isUnknownFunction ? "' is a function that no script here has, and answers null." : "' stands nowhere else.";
-        const std::string guess = !other.empty() ? " Is it '" + other + "'?"
-            : !here.empty()                      ? ' ' + here
-            : isUnknownFunction                  ? ""
-            : uses.isVariable                    ? " Nobody reads its value. Is it misspelt?"
-            : uses.variables.count               ? " Is it misspelt, or a text without quotation marks?"
-                                                 : " Is it misspelt?";
+        const bool isOtherOwn = names.contains(inSmallLetters(other));
+        const std::string guess = !other.empty() && (here.empty() || isOtherOwn) ? " Is it '" + other + "'?"
+            : !here.empty()                                                      ? ' ' + here
+            : isUnknownFunction                                                  ? ""
+            : uses.isVariable      ? " Nobody reads its value. Is it misspelt?"
+            : uses.variables.count ? " Is it misspelt, or a text without quotation marks?"
+                                   : " Is it misspelt?";
         doubtful.push_back({*uses.line, '\'' + uses.word + reason + guess});
     }
     std::ranges::stable_sort(doubtful, {}, &DoubtfulName::line);

@@ -47,9 +47,12 @@ struct Kept {
         bool isHandler = false, isFunction = false;
     };
     std::map<std::string, Handlers> handlers;
+    bool asksForArguments = false;  // some handler takes more, or less, than it says
 
     void add(const std::vector<Word>& words)
     {
+        for (const Word& word : words)
+            asksForArguments |= word.name == "argcount" || word.name == "arglist" || word.name == "argument";
         for (size_t at = 0; at < words.size(); at++)
             if (words[at].isCode && isProperty(words, at))
                 properties.insert(words[at].name);
@@ -68,7 +71,7 @@ struct Kept {
             else if (!declared.contains(inSmallLetters(variable.word)))
                 unread.insert(inSmallLetters(variable.word));
         Handlers& all = handlers[flow.name];
-        all.fewest = std::min(all.fewest, flow.parameters);
+        all.fewest = std::min(all.fewest, flow.mayGetLess ? 0 : flow.parameters);
         all.most = std::max(all.most, flow.parameters);
         (flow.isFunction ? all.isFunction : all.isHandler) = true;
     }
@@ -128,7 +131,10 @@ bool isLike(const std::string& name, const std::string& other)
         return false;
     if (other.size() > name.size())
         return name.substr(at) == other.substr(at + 1);
-    return name.substr(at + 1) == other.substr(at + 1)
+    // "place" and "plane" are both right.
+    constexpr std::string_view vowels = "aeiou";
+    return (name.substr(at + 1) == other.substr(at + 1) && vowels.find(name[at]) != vowels.npos
+            && vowels.find(other[at]) != vowels.npos)
         || (name[at] == other[at + 1] && name[at + 1] == other[at] && name.substr(at + 2) == other.substr(at + 2));
 }
 
@@ -143,7 +149,7 @@ std::string doubtOf(const FlowCall& call, const Kept& kept)
         return name + "answers nothing, as it begins with 'to handle'. A function begins with 'to get'.";
     if (!call.isFunction && !isHandler)
         return name + "is a function: write 'x = " + call.name + "(...)'.";
-    if (call.arguments == 0 || (call.arguments >= fewest && call.arguments <= most))
+    if (kept.asksForArguments || call.arguments == 0 || (call.arguments >= fewest && call.arguments <= most))
         return "";
     return name + "gets " + std::to_string(call.arguments) + " values here, and takes "
         + std::to_string(call.arguments < fewest ? fewest : most) + '.';
@@ -193,7 +199,8 @@ std::vector<DoubtfulName> doubtfulVariables(const std::vector<ScriptLine>& lines
                 tell(variable.place, doubtOf(variable, kept, script.quoted));
             for (const FlowVariable& one : handler.variables)
                 for (const FlowVariable& other : handler.variables)
-                    if (isLike(inSmallLetters(one.word), inSmallLetters(other.word)))
+                    if ((one.word.size() < other.word.size() || one.place < other.place)
+                        && isLike(inSmallLetters(one.word), inSmallLetters(other.word)))
                         tell(std::max(one.place, other.place),
                              '\'' + one.word + "' and '" + other.word + "' are two variables. Is one misspelt?");
             for (const FlowCall& call : handler.calls)

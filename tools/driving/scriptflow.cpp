@@ -155,6 +155,9 @@ public:
         if (header_.recordSlot)
             return flow;
         runs_ = reachedFrom({0});
+        for (size_t n = body_; n + 1 < steps_.size(); n++)
+            flow.mayGetLess |= steps_[n].variable > 0
+                && (steps_[n + 1].routine() == Routine::IsEmpty || steps_[n + 1].routine() == Routine::IsNotEmpty);
         for (auto& [slot, variable] : variables_)
             if (!variable.word.empty()) {
                 follow(slot, variable);
@@ -414,8 +417,8 @@ private:
             }
             const bool isBreak = words.size() == 1 && words[0].name == "break";
             if (const size_t end = isBreak ? endOfLoop(step) : none; end != none) {
-                const bool isCondition =
-                    before.starts_with("if") && before.find("null") == before.npos && wordsIn(before)[1].name != "it";
+                const bool isCondition = before.starts_with("if") && before.find("null") == before.npos
+                    && std::ranges::count(wordsIn(before), "it", &Word::name) == 0;
                 const bool isValue =
                     step > 0 && steps_[step - 1].sets && variables_.contains(steps_[step - 1].variable);
                 const bool goesOn = std::ranges::any_of(records_, [&](const DebugRecord& other) {
