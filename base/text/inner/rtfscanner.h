@@ -54,6 +54,7 @@ private:
     // For each open group: how many characters stand behind \u for readers that don't know it.
     std::vector<int> substituteLengths_{1};
     int substitutesLeft_ = 0;
+    bool substitutesCount_ = false;  // and not what they stand for
     uint32_t page_ = platform::CP_ACP;
     std::string firstHalf_;  // of a character of two bytes in that page
     // Those beyond ASCII that come next, behind the last other character: what they are spelled like depends on what

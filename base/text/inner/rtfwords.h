@@ -91,7 +91,8 @@ inline constexpr Word<char> symbols[] = {
     {"tab", '\t'}, {"line", '\n'}, {"kpcr", '\r'}, {"~", ' '}, {"_", '-'}, {"-", 0}, {"|", 0}, {":", 0},
 };
 
-// Our own, too: the character in the font "Symbol" that shows the letter in front of it. Other programs take only that.
+// Our own, too: up to the same word with 0 the text is in a font like "Symbol", and what stands behind \u is the character
+// there that shows the letter.
 inline constexpr std::string_view symbolWord = "kpsym";
 
 // Only read. Where they lie depends on the code page.

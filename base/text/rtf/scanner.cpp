@@ -99,6 +99,8 @@ void Scanner::scan()
     Token token = scanToken();
     if (token.kind == Token::Character && substitutesLeft_ > 0) {
         substitutesLeft_--;
+        if (substitutesCount_)
+            letters_.back() = char16_t(firstOfFont + uint8_t(token.character));
         return;
     }
     substitutesLeft_ = 0;
@@ -111,7 +113,7 @@ void Scanner::scan()
         return;
     }
     if (token.is(symbolWord)) {
-        letters_.back() = char16_t(firstOfFont + uint8_t(token.parameter));
+        substitutesCount_ = token.parameter != 0;
         return;
     }
     if (const Word<char16_t>* const mark = findWord(marks, token.word)) {

@@ -7,6 +7,7 @@
 #include "platform/symbolfont.h"
 #include "platform/text.h"
 
+#include <cctype>
 #include <utility>
 
 namespace base {
@@ -135,18 +136,20 @@ void writeEscaped(Output& out, std::string_view text, std::string_view escaped =
     out.letters(text.substr(written));
 }
 
-// Other programs have such a font seldom, but the letters in some font nearly always.
+// Other programs have such a font seldom, but the letters in some font nearly always. Behind each stands its character.
 void writeSymbols(Output& out, std::string_view text, std::string_view escaped)
 {
-    out.word("uc", 0);
+    out.word(symbolWord);
     for (const char& character : text) {
-        if (const uint8_t byte = uint8_t(character); byte >= ' ') {
-            out.word("u", platform::symbolLetters[byte - ' ']);
-            out.word(symbolWord, byte);
-        } else {
+        const uint8_t byte = uint8_t(character);
+        if (byte < ' ') {
             writeEscaped(out, {&character, 1}, escaped);
+            continue;
         }
+        out.word("u", platform::symbolLetters[byte - ' ']);
+        out.put(byte < 0x80 && std::isalnum(byte) ? std::string(1, character) : "\\'" + inHex(byte));
     }
+    out.word(symbolWord, 0);
 }
 
 void writeParagraph(Output& out, RtfParagraph format)
