@@ -10,7 +10,6 @@
 #include "tools/driving/scriptwords.h"
 #include "util/names.h"
 
-#include <optional>
 #include <regex>
 
 namespace driving {
@@ -134,55 +133,62 @@ std::string adviceOf(std::span<const Habit> some, const std::string& line)
     return "";
 }
 
-// "==" of "n =" and "= 5".
-std::string signsAround(const std::string& before, const std::string& behind)
+// Where the compiler gave up.
+struct Place {
+    const OwnNames& own;
+    std::string before, behind;
+    std::string marked;              // the line from its first word on, with "»" there
+    std::vector<Word> words, after;  // in front of it, and from there on
+    const Word* last = nullptr;      // the word right in front of it, if there is one
+    const Word* at = nullptr;        // the one that begins there
+
+    Place(const std::string& before, const std::string& behind, const OwnNames& own)
+        : own(own),
+          before(before),
+          behind(behind),
+          marked(before.substr(std::min(before.find_first_not_of(" \t"), before.size())) + "»" + behind),
+          words(wordsIn(before)),
+          after(wordsIn(behind))
+    {
+        if (!words.empty() && words.back().isCode && words.back().behind == ';')
+            last = &words.back();
+        if (!after.empty() && behind.starts_with(after[0].text))
+            at = &after[0];
+    }
+    Place(const Place&) = delete;
+    Place& operator=(const Place&) = delete;
+
+    bool isOwn(const Word& word) const { return own.contains(word.name); }
+};
+
+std::string misspelt(const Word& word, const std::string& like)
 {
-    constexpr const char* others = " \t\"()[],;abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_";
-    return before.substr(before.find_last_of(others) + 1) + behind.substr(0, behind.find_first_of(others));
+    return like.empty() ? "" : "Is '" + word.text + "' misspelt? There is '" + like + "'.";
 }
 
-// "t.length", "console.log(x)"
-std::string adviceForPoint(const std::vector<Word>& before, const std::vector<Word>& behind)
+bool isObject(const std::string& name)
 {
-    if (!behind.empty()) {
-        if (const std::string here = calledHere(behind[0].name, behind[0].isCall); !here.empty())
-            return here;
-        if (const std::string here = before.empty() ? "" : calledHere(before.back().name);
-            !here.empty() && !isOfTheLanguage(before.back().name))
-            return here;
-        if (const std::string form = howToWrite(behind[0].name); !form.empty())
-            return form;
-    }
-    return "The property comes first: 'text of field \"a\"'.";
+    constexpr std::string_view others = " self selection target this ";
+    return SymLookupNumber(SYM_CLASSES, name.c_str()) != SYM_MISSING || others.find(' ' + name + ' ') != others.npos;
 }
 
 // Names of one letter are variables.
 std::string nameHere(const Word& word) { return word.text.size() > 1 ? calledHere(word.name, word.isCall) : ""; }
 
-// From the place back to the beginning.
-std::string adviceForWords(const std::vector<Word>& suspects)
+// "t.length", "console.log(x)"
+std::string forPoint(const Place& place)
 {
-    for (const Word& word : suspects)
-        if (const std::string here = nameHere(word); !here.empty())
-            return here;
-    constexpr size_t shortest = 4;  // words behind the first one are alike by chance
-    for (const Word& word : suspects)
-        if (const std::string command = commandLike(word.name); !command.empty()
-            && (&word == &suspects.back() || (word.name.size() >= shortest && formsOfCommand(command).empty())))
-            return "Is '" + word.text + "' misspelt? There is '" + command + "'.";
-    return "";
-}
-
-// Outside texts: opened, less closed.
-int openBrackets(const std::string& line)
-{
-    int open = 0;
-    bool isQuoted = false;
-    for (const char c : line) {
-        isQuoted ^= c == '"';
-        open += isQuoted ? 0 : (c == '(') - (c == ')');
+    if (!place.behind.starts_with('.'))
+        return "";
+    if (!place.after.empty()) {
+        const Word& next = place.after[0];
+        const std::string name = place.words.empty() ? "" : place.words.back().name;
+        for (const std::string& advice :
+             {calledHere(next.name, next.isCall), isOfTheLanguage(name) ? "" : calledHere(name), howToWrite(next.name)})
+            if (!advice.empty())
+                return advice;
     }
-    return open;
+    return "The property comes first: 'text of field \"a\"'.";
 }
 
 // What the property can be that this gives a value.
@@ -194,31 +200,147 @@ std::string valuesFor(const std::vector<Word>& words)
     return values.empty() || values.starts_with("a text:") ? "" : '\'' + words[0].text + "' takes " + values + '.';
 }
 
-bool isObject(const std::string& name)
+// "textAlignment of self = middle"
+std::string forValue(const Place& place)
 {
-    constexpr std::string_view others = " self selection target this ";
-    return SymLookupNumber(SYM_CLASSES, name.c_str()) != SYM_MISSING || others.find(' ' + name + ' ') != others.npos;
+    const std::string values = valuesFor(place.words);
+    return place.at && place.marked.find("= »") != place.marked.npos && values.find("takes '") != values.npos ? values
+                                                                                                              : "";
 }
 
 // The word that is first, or right before the place, is a handler of the author's own.
-std::string adviceForHandler(const std::vector<Word>& words, const OwnNames& own)
+std::string forOwnHandler(const Place& place)
 {
-    if (words.empty() || placeOfHandlerName(words))
+    if (place.words.empty() || placeOfHandlerName(place.words))
         return "";
-    const auto last = own.find(words.back().name), first = own.find(words.front().name);
-    if (last != own.end() && last->second == "get" && words.back().isCode && words.back().behind == ';')
-        return "What a function takes stands in brackets: '" + words.back().text + "(...)'.";
-    if (first != own.end() && first->second == "handle" && words.front().behind != '=')
-        return "A handler is called by 'send " + words.front().text + "'.";
+    const auto kindOf = [&](const Word& word) { return place.isOwn(word) ? place.own.at(word.name) : ""; };
+    const Word& first = place.words.front();
+    if (place.last && kindOf(*place.last) == "get")
+        return "What a function takes stands in brackets: '" + place.last->text + "(...)'.";
+    return kindOf(first) == "handle" && first.behind != '=' ? "A handler is called by 'send " + first.text + "'." : "";
+}
+
+std::string forFunction(const Place& place)
+{
+    const Word* const word = place.last ? place.last : place.at;
+    if (!word || formsOfFunction(word->name).empty())
+        return "";
+    return (place.last && place.words.size() == 1 ? "A function stands behind 'get' or '='. " : "")
+        + howToWrite(word->name);
+}
+
+std::string forHabit(const Place& place) { return adviceOf(habits, place.marked); }
+
+// "==" of "n =" and "= 5".
+std::string forSigns(const Place& place)
+{
+    constexpr const char* others = " \t\"()[],;abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_";
+    return calledHere(AsciiLower(place.before.substr(place.before.find_last_of(others) + 1)
+                                 + place.behind.substr(0, place.behind.find_first_of(others))));
+}
+
+// "font size", "import graphic"
+std::string forOneWord(const Place& place)
+{
+    if (place.last && place.at)
+        if (const std::string word = wordOfLanguage(place.last->name + place.at->name); word != AsciiLower(word))
+            return "It is one word: '" + word + "'.";
+    return place.words.size() > 1 ? howToWrite(place.words[0].name + place.words[1].name) : "";
+}
+
+// "bounds ellipse "a""
+std::string forMissingOf(const Place& place)
+{
+    return place.last && place.at && !propertyCalled(place.last->name).owners.empty()
+            && (isObject(place.at->name) || place.isOwn(*place.at))
+        ? "'of' is missing: '" + place.last->text + " of " + place.at->text + "'."
+        : "";
+}
+
+std::string forMisspeltWord(const Place& place)
+{
+    const bool isInside = place.words.size() > 1 && !place.behind.empty() && std::isalnum(uint8_t(place.behind[0]));
+    for (const Word* const word : {place.at, isInside ? place.last : nullptr})
+        if (const std::string like = !word || place.isOwn(*word) ? "" : wordLike(word->name); !like.empty())
+            return misspelt(*word, like);
     return "";
 }
 
-// Nothing is known of the words: the forms of the command tell, or what it is instead of one.
-std::string adviceForStatement(const Word& first, bool isNext)
+// The word at the place, the two before it, and the first of the line. None that is in its place, as in "next page".
+std::vector<Word> suspectsOf(const Place& place)
 {
+    std::vector<Word> all = place.words;
+    if (place.at)
+        all.insert(all.end(), place.after.begin(),
+                   place.after.begin() + std::min<ptrdiff_t>(2, std::ssize(place.after)));
+    for (size_t n = 1; n + 1 < all.size(); n++)
+        if (isOfTheLanguage(all[n].name) && !all[n].isCall
+            && (isObject(all[n + 1].name) || (all[n + 1].isQuoted && !isObject(all[n].name))))
+            all[n].isCode = false;
+    all.resize(place.words.size() + (place.at != nullptr));
+    std::ranges::reverse(all);
+    std::erase_if(all, [](const Word& word) { return !word.isCode; });
+    if (all.size() > 4)
+        all.erase(all.begin() + 3, all.end() - 1);
+    return all;
+}
+
+std::string forOtherName(const Place& place)
+{
+    std::vector<Word> suspects = suspectsOf(place);
+    std::erase_if(suspects, [&](const Word& word) { return place.isOwn(word) && place.own.at(word.name) == "="; });
+    if (suspects.empty())
+        return "";
+    // A command of another language tells more than what it is given.
+    const Word& first = suspects.back();
+    if (const std::string here = first.behind == '=' || isOfTheLanguage(first.name) ? "" : nameHere(first);
+        !here.empty())
+        return here;
+    for (const Word& word : suspects)
+        if (const std::string here = nameHere(word); !here.empty())
+            return here;
+    constexpr size_t shortest = 4;  // words behind the first one are alike by chance
+    for (const Word& word : suspects)
+        if (const std::string command = commandLike(word.name);
+            !command.empty() && (&word == &first || (word.name.size() >= shortest && formsOfCommand(command).empty())))
+            return misspelt(word, command);
+    return "";
+}
+
+std::string forVagueHabit(const Place& place) { return adviceOf(vagueHabits, place.marked); }
+
+std::string forBracket(const Place& place)
+{
+    int open = 0;
+    bool isQuoted = false;
+    for (const char c : place.before + place.behind) {
+        isQuoted ^= c == '"';
+        open += isQuoted ? 0 : (c == '(') - (c == ')');
+    }
+    return open > 0 ? "A bracket isn't closed." : open < 0 ? "A closing bracket has no other." : "";
+}
+
+std::string forSecondStatement(const Place& place)
+{
+    // Shorter ones, like "to", stand inside others.
+    const auto isCommand = [](const Word& word) { return word.name.size() > 2 && !formsOfCommand(word.name).empty(); };
+    const bool isNext = !place.words.empty() && !place.after.empty() && (place.at || place.behind.starts_with(','));
+    return (place.words.size() > 1 && place.words.back().isCode && isCommand(place.words.back()))
+            || (isNext && isCommand(place.after[0]))
+        ? "Each statement has a line of its own."
+        : "";
+}
+
+// Nothing is known of the words: the forms of the command tell, or what it is instead of one.
+std::string forStatement(const Place& place)
+{
+    const std::vector<Word> suspects = suspectsOf(place);
+    if (suspects.empty())
+        return "";
+    const Word& first = suspects.back();
     if (!formsOfCommand(first.name).empty())
         return howToWrite(first.name);
-    if ((!isNext && !first.isCall) || first.behind == '=')
+    if ((place.words.size() > 1 && !first.isCall) || first.behind == '=')
         return "What stands before it is complete. Between two values stands a sign, like '*' or '&'.";
     if (first.isCall && !propertyCalled(first.name).owners.empty())
         return "It is '" + first.text + " of ...', without brackets.";
@@ -232,76 +354,18 @@ std::string adviceForStatement(const Word& first, bool isNext)
 
 std::string adviceFor(const std::string& before, const std::string& behind, const OwnNames& own)
 {
-    const std::string marked = before.substr(std::min(before.find_first_not_of(" \t"), before.size())) + "»" + behind;
-    const std::vector<Word> words = wordsIn(before), after = wordsIn(behind);
-    const bool isAtWord = !after.empty() && behind.starts_with(after[0].text);
-    const bool isBehindWord = !words.empty() && words.back().isCode && words.back().behind == ';';
-    if (words.empty() && isAtWord && after[0].behind == '=')
+    // The surest come first.
+    constexpr std::string (*rules[])(const Place&) = {
+        forPoint,     forValue,        forOwnHandler, forFunction,   forHabit,   forSigns,           forOneWord,
+        forMissingOf, forMisspeltWord, forOtherName,  forVagueHabit, forBracket, forSecondStatement, forStatement,
+    };
+    const Place place(before, behind, own);
+    if (place.words.empty() && place.at && place.at->behind == '=')
         return "";  // a name that can be none
-    if (behind.starts_with('.'))
-        return adviceForPoint(words, after);
-    if (const std::string values = valuesFor(words);
-        isAtWord && marked.find("= »") != marked.npos && values.find("takes '") != values.npos)
-        return values;
-    if (const std::string advice = adviceForHandler(words, own); !advice.empty())
-        return advice;
-    if (const std::string function = isBehindWord ? words.back().name
-            : isAtWord                            ? after[0].name
-                                                  : "";
-        !formsOfFunction(function).empty())
-        return (words.size() == 1 && isBehindWord ? "A function stands behind 'get' or '='. " : "")
-            + howToWrite(function);
-    if (const std::string advice = adviceOf(habits, marked); !advice.empty())
-        return advice;
-    if (const std::string here = calledHere(AsciiLower(signsAround(before, behind))); !here.empty())
-        return here;
-    if (const std::string joined = isBehindWord && isAtWord ? wordOfLanguage(words.back().name + after[0].name) : "";
-        joined != AsciiLower(joined))
-        return "It is one word: '" + joined + "'.";
-    if (const std::string joined = words.size() > 1 ? words[0].name + words[1].name : "";
-        !formsOfCommand(joined).empty())
-        return howToWrite(joined);
-
-    // "bounds ellipse "a""
-    if (isBehindWord && isAtWord && !propertyCalled(words.back().name).owners.empty()
-        && (isObject(after[0].name) || own.contains(after[0].name)))
-        return "'of' is missing: '" + words.back().text + " of " + after[0].text + "'.";
-
-    const bool hasWordInFront = isBehindWord && words.size() > 1 && !behind.empty() && std::isalnum(uint8_t(behind[0]));
-    for (const Word* const word : {isAtWord ? &after[0] : nullptr, hasWordInFront ? &words.back() : nullptr})
-        if (const std::string like = !word || own.contains(word->name) ? "" : wordLike(word->name); !like.empty())
-            return "Is '" + word->text + "' misspelt? There is '" + like + "'.";
-
-    // The word at the place, the two before it, and the first of the line. None that is in its place, as in "next page".
-    std::vector<Word> suspects = words;
-    if (isAtWord)
-        suspects.insert(suspects.end(), after.begin(), after.begin() + std::min<ptrdiff_t>(2, std::ssize(after)));
-    for (size_t at = 1; at + 1 < suspects.size(); at++)
-        if (isOfTheLanguage(suspects[at].name) && !suspects[at].isCall
-            && (isObject(suspects[at + 1].name) || (suspects[at + 1].isQuoted && !isObject(suspects[at].name))))
-            suspects[at].isCode = false;
-    suspects.resize(words.size() + isAtWord);
-    std::ranges::reverse(suspects);
-    std::erase_if(suspects, [](const Word& word) { return !word.isCode; });
-    if (suspects.size() > 4)
-        suspects.erase(suspects.begin() + 3, suspects.end() - 1);
-    const std::optional<Word> first = suspects.empty() ? std::nullopt : std::optional(suspects.back());
-    std::erase_if(suspects, [&](const Word& word) { return own.contains(word.name) && own.at(word.name) == "="; });
-    // A command of another language tells more than what it is given.
-    if (!suspects.empty() && suspects.back().behind != '=' && !isOfTheLanguage(suspects.back().name))
-        if (const std::string here = nameHere(suspects.back()); !here.empty())
-            return here;
-    for (const std::string& advice : {adviceForWords(suspects), adviceOf(vagueHabits, marked)})
-        if (!advice.empty())
+    for (const auto rule : rules)
+        if (const std::string advice = rule(place); !advice.empty())
             return advice;
-    if (const int open = openBrackets(before + behind); open != 0)
-        return open > 0 ? "A bracket isn't closed." : "A closing bracket has no other.";
-    // Shorter ones, like "to", stand inside others.
-    const auto isCommand = [](const Word& word) { return word.name.size() > 2 && !formsOfCommand(word.name).empty(); };
-    if ((words.size() > 1 && words.back().isCode && isCommand(words.back()))
-        || (!words.empty() && (isAtWord || behind.starts_with(',')) && !after.empty() && isCommand(after[0])))
-        return "Each statement has a line of its own.";
-    return first ? adviceForStatement(*first, words.size() < 2) : "";
+    return "";
 }
 
 std::vector<std::string> adviceForError(const std::string& error, const std::string& line)

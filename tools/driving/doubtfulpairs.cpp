@@ -16,20 +16,26 @@ void findOpenBackground(const std::vector<ScriptLine>& lines, std::vector<Doubtf
 {
     constexpr size_t none = SIZE_MAX;
     size_t open = none;
+    bool isDrawn = false;
     for (size_t n = 0; n < lines.size(); n++) {
-        if (lines[n].script || lines[n].text.find("send") == std::string::npos)
+        if (lines[n].script)
+            continue;
+        isDrawn |= lines[n].text.find("draw ") != std::string::npos;
+        if (lines[n].text.find("send") == std::string::npos)
             continue;
         const std::vector<Word> words = wordsIn(lines[n].text);
         for (size_t at = 1; at < words.size(); at++) {
             if (!words[at].isCode || words[at - 1].name != "send")
                 continue;
-            if (words[at].name == "newpage" && open != none)
+            if (words[at].name == "newpage" && open != none && isDrawn)
                 doubtful.push_back({open,
                                     "what is drawn after this lies on the background, also that for one page alone, as"
                                     " 'send foreground' is missing before 'send newPage'."});
-            if (words[at].name == "background")
+            if (words[at].name == "background") {
                 open = n;
-            else if (words[at].name == "foreground" || words[at].name == "newpage")
+                isDrawn = false;
+            }
+            if (words[at].name == "foreground" || words[at].name == "newpage")
                 open = none;
         }
     }
