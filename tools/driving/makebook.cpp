@@ -187,6 +187,15 @@ size_t openBlock(const std::vector<std::string>& lines, size_t row)
     return row;
 }
 
+// Whether more lines may complete the handlers.
+bool isIncomplete(const Source& source)
+{
+    const std::string text = fromUtf8(source.joined());
+    COMPILECTX context{.packet = &environment};
+    return !CompilerCompileText(&context, environment.currentPage, text.c_str(), asHandlers)
+        && context.errorPosition >= text.size();
+}
+
 bool isAboutForm(Mistake mistake)
 {
     constexpr Mistake all[] = {Mistake::Syntax,          Mistake::NotAssignable,
@@ -708,8 +717,7 @@ struct Listing {
             handler.add(lines[n].text, n);
             const std::vector<Word> words = isWhole || !script ? std::vector<Word>() : wordsIn(lines[n].text);
             if (!words.empty() && (words.front().name == "end" || words.back().name == "end"))
-                if (const auto mistake = mistakeIn(handler, asHandlers); !mistake || !mistake->isAtEnd)
-                    script = 0;
+                script = isIncomplete(handler) ? script : 0;
         }
     }
 
@@ -855,9 +863,8 @@ void runText(const Text& text)
         Source text;
         for (at++; at < lines.size() && behindBar(lines[at]); at++)
             text.add(*behindBar(lines[at]), at + 1);
-        if (at + 1 < lines.size() && !text.lines.empty() && behindBar(lines[at + 1]))
-            if (const auto mistake = mistakeIn(text, asHandlers); mistake && mistake->isAtEnd)
-                fail(at + 1, "This line has no bar, and those above and below it have one.");
+        if (at + 1 < lines.size() && !text.lines.empty() && behindBar(lines[at + 1]) && isIncomplete(text))
+            fail(at + 1, "This line has no bar, and those above and below it have one.");
         const std::string literal = literalOf(text.lines);
         if (!text.lines.empty()) {
             statement.lines.back() += " " + literal;
