@@ -3,6 +3,7 @@
 #include "platform/media/inner/pixels.h"
 
 #include "platform/memory.h"
+#include "platform/screenscale.h"
 
 extern "C" {
 #include <libavutil/frame.h>
@@ -19,18 +20,17 @@ constexpr size_t rowOf(SIZE size)
     constexpr size_t group = 32;
     return (size_t(size.cx) / group + 2) * group;
 }
-constexpr size_t pixelsOf(SIZE size) { return rowOf(size) * (size_t(size.cy) + 1); }
 
-void copyTurned(std::span<const uint32_t> lying, SIZE size, int quarterTurns, std::span<uint32_t> upright)
+void copyTurned(std::span<const uint32_t> lying, SIZE size, int quarterTurns, Surface& upright)
 {
-    const size_t row = rowOf(size), uprightRow = rowOf(turned(size, quarterTurns));
+    const size_t row = rowOf(size);
     for (int y = 0; y < size.cy; ++y)
         for (int x = 0; x < size.cx; ++x) {
             const int right = size.cx - 1 - x, below = size.cy - 1 - y;
             const POINT place = quarterTurns == 1 ? POINT{below, x}
                 : quarterTurns == 2               ? POINT{right, below}
                                                   : POINT{y, right};
-            upright[size_t(place.y) * uprightRow + size_t(place.x)] = lying[size_t(y) * row + size_t(x)];
+            upright.row(place.y)[place.x] = lying[size_t(y) * row + size_t(x)];
         }
 }
 
@@ -47,9 +47,8 @@ void setColors(SwsContext& scaler, const AVFrame& frame)
                                  toRgb, toFull, brightness, contrast, saturation);
 }
 
-std::shared_ptr<Surface> surfaceFor(SIZE size, std::shared_ptr<Surface> spare)
+std::shared_ptr<Surface> surfaceOf(int width, int height, std::shared_ptr<Surface> spare)
 {
-    const int width = int(rowOf(size)), height = size.cy + 1;
     if (spare && spare->width == width && spare->height == height)
         return spare;
     return IsMemoryShort() ? nullptr : MakeSurface(width, height, false);
@@ -61,25 +60,38 @@ SIZE turned(SIZE size, int quarterTurns) { return quarterTurns % 2 ? SIZE{size.c
 
 std::shared_ptr<Surface> PixelMaker::make(const AVFrame& frame, SIZE size, std::shared_ptr<Surface> spare)
 {
+    const int scale = ScreenScale();
+    const std::shared_ptr<Surface> spareFine = spare ? spare->fine : nullptr;
+    const std::shared_ptr<Surface> made = surfaceOf(int(rowOf(size)), size.cy + 1, std::move(spare));
+    if (!made || !fill(*made, frame, size, scaler_))
+        return nullptr;
+    made->fine = scale > 1 ? surfaceOf(made->width * scale, made->height * scale, spareFine) : nullptr;
+    if (made->fine) {
+        made->fine->scale = scale;
+        fill(*made->fine, frame, {size.cx * scale, size.cy * scale}, fineScaler_);
+    }
+    return made;
+}
+
+bool PixelMaker::fill(Surface& surface, const AVFrame& frame, SIZE size, DecoderPart<SwsContext>& scaler)
+{
     const auto format = AVPixelFormat(frame.format);
     const SIZE lying = turned(size, quarterTurns_);
-    const std::shared_ptr<Surface> made = surfaceFor(size, std::move(spare));
-    scaler_.reset(sws_getCachedContext(scaler_.release(), frame.width, frame.height, format, lying.cx, lying.cy,
-                                       AV_PIX_FMT_BGRA, SWS_BILINEAR, nullptr, nullptr, nullptr));
-    if (!scaler_ || !made)
-        return nullptr;
-    setColors(*scaler_, frame);
-    const std::span<uint32_t> pixels = made->bits;
-    lying_.resize(quarterTurns_ ? pixelsOf(lying) : 0);
-    uint8_t* const planes[4] = {reinterpret_cast<uint8_t*>(quarterTurns_ ? lying_.data() : pixels.data())};
-    const int strides[4] = {int(rowOf(lying) * sizeof(uint32_t))};
-    sws_scale(scaler_.get(), frame.data, frame.linesize, 0, frame.height, planes, strides);
+    scaler.reset(sws_getCachedContext(scaler.release(), frame.width, frame.height, format, lying.cx, lying.cy,
+                                      AV_PIX_FMT_BGRA, SWS_BILINEAR, nullptr, nullptr, nullptr));
+    if (!scaler)
+        return false;
+    setColors(*scaler, frame);
+    lying_.resize(quarterTurns_ ? rowOf(lying) * (size_t(lying.cy) + 1) : 0);
+    uint8_t* const planes[4] = {reinterpret_cast<uint8_t*>(quarterTurns_ ? lying_.data() : surface.bits.data())};
+    const int strides[4] = {int((quarterTurns_ ? rowOf(lying) : size_t(surface.width)) * sizeof(uint32_t))};
+    sws_scale(scaler.get(), frame.data, frame.linesize, 0, frame.height, planes, strides);
     if (quarterTurns_)
-        copyTurned(lying_, lying, quarterTurns_, pixels);
+        copyTurned(lying_, lying, quarterTurns_, surface);
     if (av_pix_fmt_desc_get(format)->flags & (AV_PIX_FMT_FLAG_ALPHA | AV_PIX_FMT_FLAG_PAL))
-        for (uint32_t& pixel : pixels)
+        for (uint32_t& pixel : surface.bits)
             pixel |= 0xFF000000;
-    return made;
+    return true;
 }
 
 }

@@ -86,6 +86,20 @@ TEST_CASE("a photo that is made smaller for its stage keeps its colours")
     CHECK(std::abs(int(shown & 0xFF) - 127) < 20);
 }
 
+TEST_CASE("on a scaled screen a film has more pixels")
+{
+    // Black and white columns, two for each pixel that a program counts.
+    ShownClip clip(makeClip("columns.avi", "-an -c:v ffv1 -vf \"scale=400:200,geq=255*mod(X\\,2):128:128\"", 1));
+    clip.video.stretch = true;
+    mpSetVideoParms(&clip.block, &clip.video);
+    CHECK(mpShowWithFX(&clip.block));
+    clip.pass(0);
+    const TestPicture seen = TestScreenPixels(clip.window);
+    const int scale = seen.width / 200;
+    const int step = std::abs(int(seen.at(101, 50) & 0xFF) - int(seen.at(100, 50) & 0xFF));
+    CHECK((step > 200) == (scale > 1));
+}
+
 TEST_CASE("frames keep up with the clock over 20 seconds, also after a pause")
 {
     ShownClip clip(makeClip("20.avi", "-c:a pcm_u8", 21));
