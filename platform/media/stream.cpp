@@ -221,6 +221,9 @@ bool Stream::rewind()
         return codec_.reset(), false;
     AVStream& stream = *file_->streams[index_];
     const int video = findStream(*file_, Kind::Video);
+    // Matroska has an index of the video alone. By its sound, the library reads all that lies before a place.
+    const bool isMatroska = std::string_view(file_->iformat->name).starts_with("matroska");
+    guide_ = isMatroska && video >= 0 ? video : index_;
     origin_ = beginningOf(video < 0 ? stream : *file_->streams[video]);
     for (AVStream* const other : std::span(file_->streams, file_->nb_streams))
         other->discard = other == &stream ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
@@ -286,8 +289,8 @@ bool Stream::jumpTo(MediaTime time)
 {
     if (!codec_ || !timesHold_)
         return false;
-    const int64_t stamp = av_rescale_q((origin_ + time).count(), microseconds, file_->streams[index_]->time_base);
-    if (av_seek_frame(file_.get(), index_, stamp, AVSEEK_FLAG_BACKWARD) < 0)
+    const int64_t stamp = av_rescale_q((origin_ + time).count(), microseconds, file_->streams[guide_]->time_base);
+    if (av_seek_frame(file_.get(), guide_, stamp, AVSEEK_FLAG_BACKWARD) < 0)
         return false;
     avcodec_flush_buffers(codec_.get());
     rest_.reset();

@@ -79,6 +79,7 @@ private:
     DecoderPart<AVPacket> packet_;
     DecoderPart<AVFrame> rest_;  // of a long frame of sound
     int index_ = 0;
+    int guide_ = 0;          // the stream whose index leads to a place
     bool hasIndex_ = false;  // of frames that need none before them, each with its time
     bool timesHold_ = true;  // else frames are counted from the start
     MediaTime origin_{}, length_{}, reached_{};

@@ -54,6 +54,24 @@ TEST_CASE("after a seek the sound is at that place")
     }
 }
 
+TEST_CASE("the sound of a long film opens, and is found, without reading all that lies before")
+{
+    const std::string path = makeClip("long.mkv", "-c:v mpeg4 -c:a pcm_s16le -ac 2", 200);
+    const auto bytesRead = [] {
+        std::string name;
+        uintmax_t bytes = 0;
+        std::ifstream("/proc/self/io") >> name >> bytes;
+        return bytes;
+    };
+    const uintmax_t before = bytesRead();
+    Sound sound(Stream::open(path, Stream::Kind::Sound).value());
+    sound.seek(40s);
+    std::vector<Sample> samples(size_t(samplesIn(100ms)));
+    CHECK(sound.read(samples) == samples.size());
+    CHECK(std::abs(hertzOf(samples) - 440 * 41) < 24);
+    CHECK(bytesRead() - before < std::filesystem::file_size(path) / 2);
+}
+
 TEST_CASE("a file that is cut short plays as far as it goes")
 {
     for (const auto& clip : clips)
