@@ -21,6 +21,8 @@ constexpr uint32_t WAIT_OBJECT_0 = 0, WAIT_ABANDONED = 0x80, WAIT_TIMEOUT = 0x10
 int PlatformRun(int argc, char** argv, int (*entry)(HMODULE instance, const char* commandLine, int show));
 // With which a desktop that brings back the user's programs starts this one at his next login. None: it stays away.
 void SetArgumentsAfterLogin(std::vector<std::string> (*arguments)());
+// False: it runs without one, as it was told to at its start, and nobody sees its windows.
+bool HasDisplay();
 // Its display has gone, and the program ends as soon as this returns, wherever it stands. No window can be shown.
 void SetEndWithoutDisplay(void (*save)());
 

@@ -8,6 +8,7 @@
 #include "platform/inner/program.h"
 #include "platform/inner/queue.h"
 #include "platform/inner/shared.h"
+#include "platform/inner/tree.h"
 #include "platform/module.h"
 
 #include <unistd.h>
@@ -51,6 +52,8 @@ int PlatformRun(int argc, char** argv, int (*entry)(HMODULE instance, const char
     EndQt();
     return code;
 }
+
+bool HasDisplay() { return desktopFrames(); }
 
 void CallOnUiThread(const std::function<void()>& call)
 {

@@ -12,6 +12,7 @@
 #include "platform/desktoppath.h"
 #include "platform/file.h"
 #include "platform/filesharing.h"
+#include "platform/process.h"
 #include "runtime/shared/environment.h"
 #include "runtime/shared/messagebox.h"
 #include "runtime/shared/needs.h"
@@ -67,8 +68,9 @@ VALUE createBookRefBesideOthers(STATUS* status, CDBID instance, const char* path
     if (*status != Status::OpenFailed || !path || scriptRuns())
         return book;
     if (IsInUse(path)) {
-        // A guest's saves none in its main window anyway, and may only try whether the next reader can open it.
-        if (environment.isGuests
+        // A guest's saves none in its main window anyway, and may only try whether the next reader can open it. Without a
+        // display there is nobody who could answer.
+        if (environment.isGuests || !HasDisplay()
             || RuntimeMessageBox(RuntimeText::ReadAlong, MB_YESNO | MB_ICONQUESTION, {DesktopPath(path)}) == IDYES) {
             const Replaced onlyRead(
                 bookTrust.mayBeSaved, +[](const std::string&) { return false; });

@@ -86,7 +86,7 @@ bool hasAgreed(HWND window, Question& question)
 
 std::string requestToShow(const std::string& book, bool secureMode)
 {
-    const std::string place = RealPlaceOf(book);
+    const std::string place = HasDisplay() ? RealPlaceOf(book) : "";
     // On another display of his, as over the network, the user would see nothing come.
     const std::string screen = GetEnvironmentVariable("DISPLAY");
     const std::string display = screen.substr(0, screen.find('.', screen.rfind(':')));

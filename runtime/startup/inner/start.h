@@ -38,7 +38,7 @@ const std::string& systemBooksOfCommandLine();
 std::string startBook();
 
 // What readers send each other for a book that the user starts once more. One that trusts the book isn't what somebody
-// wants who doesn't. "": there is no such file.
+// wants who doesn't. "": there is no such file, or nobody would see a window.
 std::string requestToShow(const std::string& book, bool secureMode);
 // Hears it from others, as the main window does later.
 HWND listenDuringStart(const std::string& request);
