@@ -101,7 +101,8 @@ void Video::decode(const std::stop_token& stop)
 {
     using Clock = std::chrono::steady_clock;
     constexpr size_t mostReady = 3, pixelsOfLarge = 4096 * 2160;
-    // A film that is too much for the processor falls behind its sound, but is seen. So is the way to a far place.
+    // After so long without a picture one comes, whichever is there: a film that is too much for the processor falls
+    // behind its sound, but is seen. So is the way to a far place.
     constexpr auto longestStandstill = 100ms;
     stream_.stop = stop;
     PixelMaker maker(quarterTurns_);
@@ -113,9 +114,10 @@ void Video::decode(const std::stop_token& stop)
         changed_.wait(lock, stop, isOver);
         moved = Clock::now();
     };
+    // Each round does something with `frame`, and goes on to the one that follows.
     while (!stop.stop_requested()) {
-        const bool isDue = frame && Clock::now() > moved + longestStandstill;
-        if (course != course_ && !isDue) {
+        const bool isOverdue = frame && Clock::now() > moved + longestStandstill;
+        if (course != course_ && !isOverdue) {
             course = course_;
             const MediaTime to = asked_;
             lock.unlock();
@@ -126,8 +128,8 @@ void Video::decode(const std::stop_token& stop)
             changed_.notify_all();
             wait([&] { return course != course_; });
             continue;
-        } else if (following && following.begin <= asked_ && !isDue) {
-            lock.unlock();
+        } else if (following && following.begin <= asked_ && !isOverdue) {
+            lock.unlock();  // its time is over
         } else if (const size_t most = pixelsOf(frame) > pixelsOfLarge ? 1 : mostReady; ready_.size() >= most) {
             wait([&] { return course != course_ || ready_.size() < most; });
             continue;
@@ -138,7 +140,7 @@ void Video::decode(const std::stop_token& stop)
             if (picture.size.cx > 0)
                 picture.pixels = maker.make(*picture.frame.data, picture.size, std::move(spare));
             lock.lock();
-            if (course == course_ || isDue)
+            if (course == course_ || isOverdue)
                 ready_.push_back(std::move(picture));
             changed_.notify_all();
             moved = Clock::now();
