@@ -5,6 +5,7 @@
 // in the code page that the reader would give a new book of this user. Ctrl+C tells what was running.
 
 #include "tools/driving/advice.h"
+#include "tools/driving/complaints.h"
 #include "tools/driving/doubtfulnames.h"
 #include "tools/driving/driving.h"
 #include "tools/driving/reference.h"
@@ -12,8 +13,7 @@
 
 #include "common/guards.h"
 #include "common/locator/locator.h"
-#include "compiler/compiler.h"
-#include "generated/mistake.h"
+#include "common/records.h"
 #include "platform/codepage.h"
 #include "platform/file.h"
 #include "platform/input.h"
@@ -35,6 +35,7 @@
 #include <array>
 #include <atomic>
 #include <csignal>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
@@ -81,26 +82,6 @@ void tell(size_t where, const std::string& what, const fs::path& in = file)
     _exit(EXIT_FAILURE);
 }
 
-// Lines for the compiler, with their numbers in the file.
-struct Source {
-    std::vector<std::string> lines;
-    std::vector<size_t> numbers;
-
-    void add(std::string text, size_t number)
-    {
-        lines.push_back(std::move(text));
-        numbers.push_back(number);
-    }
-
-    std::string joined() const
-    {
-        std::string all;
-        for (const std::string& text : lines)
-            all += text + "\r\n";
-        return all;
-    }
-};
-
 // Names of files that the line imports as shared scripts.
 std::vector<std::string> sharedScriptsIn(const std::string& text)
 {
@@ -137,127 +118,14 @@ std::string runningHandlers()
     return all;
 }
 
-bool isHandler(const std::string& text)
-{
-    static const std::regex handler(R"(\s*(to\s+(handle|get|set)|notifyBefore|notifyAfter)\s)", std::regex::icase);
-    return std::regex_search(text, handler, std::regex_constants::match_continuous);
-}
-
-struct Complaint {
-    size_t line;
-    std::string text;
-    bool isAtEnd;  // more lines may mend it
-};
-
-constexpr uint32_t asHandlers = 0, asStatements = 2 | compiler::COMPILE_WRAP;
-
-constexpr const char* incomplete = "What begins here is not complete. Is an \"end\" missing?";
-
-size_t rowAt(const std::string& text, size_t position)
-{
-    return size_t(std::count(text.begin(), text.begin() + ptrdiff_t(position), '\n'));
-}
-
-// Which line of an incomplete text lacks its "end", as the indents tell: the first block that is left without one. `row`,
-// where all of it begins, if they don't tell.
-size_t openBlock(const std::vector<std::string>& lines, size_t row)
-{
-    const auto indentOf = [&](size_t at) { return lines[at].find_first_not_of(" \t"); };
-    std::vector<size_t> around{row};  // the last line of each indent
-    for (size_t at = row + 1; at < lines.size(); at++) {
-        const size_t indent = indentOf(at);
-        if (indent == std::string::npos || lines[at - 1].ends_with('\\') || lines[at].compare(indent, 2, "--") == 0)
-            continue;
-        const std::string first =
-            AsciiLower(lines[at].substr(indent, lines[at].find_first_of(" \t;", indent) - indent));
-        if (first == "else" || first == "when")
-            continue;
-        const bool closes = first == "end" || first == "until";
-        for (size_t left = 0, last = 0; around.size() > 1 && indentOf(around.back()) > indent; left++) {
-            last = std::exchange(around.back(), 0);
-            around.pop_back();
-            if (left == closes)
-                return closes ? last : around.back();
-        }
-        if (indentOf(around.back()) == indent)
-            around.back() = at;
-        else
-            around.push_back(at);
-    }
-    return row;
-}
-
-// Whether more lines may complete the handlers.
-bool isIncomplete(const Source& source)
-{
-    const std::string text = fromUtf8(source.joined());
-    COMPILECTX context{.packet = &environment};
-    return !CompilerCompileText(&context, environment.currentPage, text.c_str(), asHandlers)
-        && context.errorPosition >= text.size();
-}
-
-bool isAboutForm(Mistake mistake)
-{
-    constexpr Mistake all[] = {Mistake::Syntax,          Mistake::NotAssignable,
-                               Mistake::WordOfLanguage,  Mistake::TooFewPointsForShape,
-                               Mistake::TooFewArguments, Mistake::TooManyArguments};
-    return std::ranges::find(all, mistake) != std::end(all);
-}
-
 OwnNames ownNames;
 
-std::optional<Complaint> mistakeIn(const Source& source, uint32_t mode);
-
-// Whether no handler has begun before that line, or the last one has ended.
-bool isOutsideHandlers(const Source& source, size_t row)
+std::optional<Complaint> mistakeIn(const Source& source, TextKind kind)
 {
-    Source above = source;
-    above.lines.resize(row);
-    return !mistakeIn(above, asHandlers);
-}
-
-std::optional<Complaint> mistakeIn(const Source& source, uint32_t mode)
-{
-    const std::string text = fromUtf8(source.joined());
-    COMPILECTX context{.packet = &environment};
-    if (CompilerCompileText(&context, environment.currentPage, text.c_str(), mode)) {
-        if (context.hiddenLength)
-            tell(source.numbers[rowAt(text, context.hiddenPosition)],
-                 "warning: '" + text.substr(context.hiddenPosition, context.hiddenLength)
-                     + "' is a function of the language, which is called instead of this one");
-        return std::nullopt;
-    }
-    const size_t at = std::min<size_t>(context.errorPosition, text.size());
-    const bool isAtEnd = at == text.size();
-    const std::string word = text.substr(at, std::min<size_t>(context.errorLength, text.find('\r', at) - at));
-    size_t row = rowAt(text, at);
-    // A handler that begins inside another tells that the other has no end.
-    constexpr std::string_view beginnings = " to handle get set notifybefore notifyafter ";
-    const bool isNextHandler = mode == asHandlers && !isAtEnd && isHandler(source.lines[row])
-        && beginnings.find(' ' + AsciiLower(word) + ' ') != beginnings.npos;
-    if (isAtEnd || (isNextHandler && row > 0)) {
-        do
-            row--;
-        while (row > 0 && !(mode == asHandlers && isHandler(source.lines[row])));
-        return Complaint{source.numbers[openBlock(source.lines, row)], incomplete, isAtEnd};
-    }
-    const std::string where = word.empty() ? "at the end of the line: " : "at '" + word + "': ";
-    std::string mend;
-    const size_t begin = at == 0 ? 0 : text.rfind('\n', at - 1) + 1;
-    const std::string before = toUtf8(text.substr(begin, at - begin));
-    if (isAboutForm(Mistake(context.errorNumber))) {
-        const bool isFirst = before.find_first_not_of(" \t") == before.npos && AsciiLower(word) != "end";
-        mend = isFirst && mode == asHandlers && isOutsideHandlers(source, row)
-            ? "A script is made of handlers: 'to handle buttonClick' ... 'end'."
-            : adviceFor(before, toUtf8(text.substr(at, text.find('\r', at) - at)), ownNames);
-    }
-    // "random("a,b")"
-    if (const std::vector<Word> words = wordsIn(before); mend.empty() && !words.empty() && words.back().isCall)
-        mend = howToWrite(words.back().name);
-    if (mend.empty())
-        for (const std::string& advice : adviceForError(toUtf8(context.errorText), source.lines[row]))
-            mend += (mend.empty() ? "" : " ") + advice;
-    return Complaint{source.numbers[row], toUtf8(where + context.errorText) + (mend.empty() ? "" : ' ' + mend), false};
+    const Compiled compiled = compile(source, kind, ownNames);
+    if (const std::optional<Complaint>& hidden = compiled.warning)
+        tell(hidden->line, "warning: " + hidden->text);
+    return compiled.mistake;
 }
 
 struct Variable {
@@ -347,7 +215,7 @@ Source withVariables(const Source& statement)
             continue;
         // A type, like "date", is declared behind an "@".
         for (const std::string& declared : {name, '@' + name})
-            if (!mistakeIn({{"system " + declared}, {1}}, asStatements)) {
+            if (!mistakeIn({{"system " + declared}, {1}}, TextKind::Statements)) {
                 variables.push_back({name, declared});
                 break;
             }
@@ -537,7 +405,8 @@ void warnOfMistakesInTexts(const Source& source)
         if ((text.find("imerStart") == text.npos && text.find("xecute") == text.npos) || text.size() > longest
             || !std::regex_search(text, found, running))
             continue;
-        if (const auto mistake = mistakeIn({{std::regex_replace(found[1].str(), doubled, "\"")}, {1}}, asStatements))
+        if (const auto mistake =
+                mistakeIn({{std::regex_replace(found[1].str(), doubled, "\"")}, {1}}, TextKind::Statements))
             tell(source.numbers[n], "warning: this text is run as script, and has a mistake " + mistake->text);
     }
 }
@@ -584,7 +453,8 @@ void run(const Source& statement, const std::vector<Source>& quoted)
     static const std::regex farLibrary(R"(\badd\s+sysbook\s+"[^"]*[\\/])", std::regex::icase);
     if (std::regex_search(statement.joined(), farLibrary))
         tell(line, "warning: a book looks for its system books beside itself, not in that folder.");
-    if (std::ranges::none_of(quoted, [](const Source& script) { return mistakeIn(script, asHandlers).has_value(); })) {
+    if (std::ranges::none_of(quoted,
+                             [](const Source& script) { return mistakeIn(script, TextKind::Handlers).has_value(); })) {
         tellWarnings(file, (quoted.empty() ? statement : quoted.back()).numbers.back());
         for (const std::string& shared : sharedScriptsIn(withStraightQuotes(statement.joined())))
             tellWarnings(folder / shared, SIZE_MAX);
@@ -622,7 +492,7 @@ void run(const Source& statement, const std::vector<Source>& quoted)
                                        : "A handler has ended this, by \"break to system\" or a new focus.";
     if (ScriptError(lastError()) == ScriptError::CompileFailed) {
         for (const Source& script : quoted)
-            if (const std::optional<Complaint> mistake = mistakeIn(script, asHandlers))
+            if (const std::optional<Complaint> mistake = mistakeIn(script, TextKind::Handlers))
                 fail(mistake->line, mistake->text);
         const Source texts = quotedIn(statement);
         for (size_t at = 0; at < texts.lines.size(); at++) {
@@ -630,13 +500,14 @@ void run(const Source& statement, const std::vector<Source>& quoted)
             // One that is put together of several texts is whole in none of them.
             const bool isPart = codeOf(statement).find('&') != std::string::npos;
             if (isHandler(text))
-                if (const std::optional<Complaint> mistake = mistakeIn({{text}, {texts.numbers[at]}}, asHandlers);
+                if (const std::optional<Complaint> mistake =
+                        mistakeIn({{text}, {texts.numbers[at]}}, TextKind::Handlers);
                     mistake && !(isPart && mistake->isAtEnd))
                     fail(mistake->line, mistake->text);
         }
         for (const std::string& name : sharedScriptsIn(withStraightQuotes(statement.joined()))) {
             const Source script = scriptIn(folder / name);
-            if (const auto mistake = script.lines.empty() ? std::nullopt : mistakeIn(script, asHandlers)) {
+            if (const auto mistake = script.lines.empty() ? std::nullopt : mistakeIn(script, TextKind::Handlers)) {
                 file = folder / name;
                 fail(mistake->line, mistake->text);
             }
@@ -782,7 +653,7 @@ size_t addToPage(const std::vector<std::string>& lines, size_t at)
     std::optional<Complaint> mistake;
     do {
         handler.add(lines[at], at + 1);
-        mistake = mistakeIn(handler, asHandlers);
+        mistake = mistakeIn(handler, TextKind::Handlers);
     } while (++at < lines.size() && mistake && mistake->isAtEnd);
     if (mistake)
         fail(mistake->line, mistake->text);
@@ -825,7 +696,7 @@ void checkExample(const std::string& expression, const std::string& expected)
     const Source whole = withVariables({{"get " + expression}, {line}});
     tellWarnings(file, line);
     warnOfFunctionsElsewhere(whole);
-    if (const std::optional<Complaint> mistake = mistakeIn(whole, asStatements))
+    if (const std::optional<Complaint> mistake = mistakeIn(whole, TextKind::Statements))
         fail(line, mistake->text);
     const std::optional<std::string> value = resultOf("system itBefore; get itBefore\r\n" + whole.joined());
     if (!value)
@@ -877,14 +748,14 @@ void runText(const Text& text)
         if (hasMore && statement.lines.back().ends_with('\\'))
             continue;
         const Source whole = withVariables(statement);
-        if (const std::optional<Complaint> mistake = mistakeIn(whole, asStatements); !mistake) {
+        if (const std::optional<Complaint> mistake = mistakeIn(whole, TextKind::Statements); !mistake) {
             run(whole, quoted);
             statement = {};
             quoted.clear();
         } else if (!mistake->isAtEnd || !hasMore) {
             const auto isWhole = [&](const std::string& end) {
                 statement.lines.back() = last + end;
-                return !mistakeIn(withVariables(statement), asStatements);
+                return !mistakeIn(withVariables(statement), TextKind::Statements);
             };
             fail(mistake->line,
                  text.lines.empty()             ? mistake->text
