@@ -93,6 +93,9 @@ step n from 1 to 9\nif n = 5\nbreak\nend\nend\nbeep n/4: warning: 'break' leaves
 while true\nask "?"\nif it is null\nbreak\nend\nend\nbeep 1/8: warning: nothing gets here: 'break' leaves
 t = "a"\nget upperCase(t)\nbeep t/3: warning: nobody reads what 'upperCase' answers.
 ask "Name?"\nbeep 1/2: warning: nobody reads the answer
+beep it/2: warning: nothing is in 'it' here
+request "Your name?"\nbeep it/2: warning: 'it' is only "OK" then.
+text of field "clock" = 5/2: warning: nothing here is named "clock".
 who = 5\ntext of self = "Hello who"/2: warning: nobody reads 'who'.
 clicks = clicks + 1\nbeep clicks/2: warning: 'clicks' has no value yet here
 b = c = 0\nbeep b/2: warning: the second '=' compares.
@@ -130,7 +133,7 @@ refused 'to handle tick\nend\nto handle a\n  tick\nend' "4: at the end of the li
 refused 'to handle a\n  beep lives + lives\nend\nsend a' $'2: warning: \'lives\' has no value: nothing in this handler gives it one.\n'"$work/bad.txt:"$'4: Not a number: lives.\n    2 - a in Page 1, bad.txt:2\n    \'lives\' has no value there'
 refused 'draw field from 0,0 to 900,900\nname of selection = "hint"\nto handle a\n  hint = 5\nend\nrequest 1' \
     "4: warning: 'hint' is a variable of this handler, which doesn't read it. Is 'text of field \"hint\"' meant?"
-refused 'to handle a\n  name = it\nend\nrequest 1' "2: warning: this gives the script's own object another name."
+refused 'to handle a\n  ask "Name?"\n  name = it\nend\nrequest 1' "3: warning: this gives the script's own object another name."
 refused 'to handle keyDown k\n  if k = "a"\n  end\nend\nrequest 1' "2: warning: a key is a number"
 refused 'draw button from 10,10 to 100,40\nrequest 1' "1: warning: this is hardly to be seen"
 refused 'script of this page =\n| to handle button click\n| end\nrequest 1' "2: warning: this message is written as one word: 'buttonClick'."

@@ -344,7 +344,11 @@ std::string forStatement(const Place& place)
         return "What stands before it is complete. Between two values stands a sign, like '*' or '&'.";
     if (first.isCall && !propertyCalled(first.name).owners.empty())
         return "It is '" + first.text + " of ...', without brackets.";
-    if (isOfTheLanguage(first.name) && !isMessage(first.name) && !first.isCall)
+    if (!formsOfFunction(first.name).empty())
+        return "'" + first.text + "' is a function, and stands behind 'get' or '='.";
+    if (isMessage(first.name) && !first.isCall)
+        return "'" + first.text + "' is a message: 'send " + first.text + "'.";
+    if (isOfTheLanguage(first.name) && !first.isCall)
         return "'" + first.text + "' is no command. What has a value gets it by '=': 'x = 5'.";
     return "'" + first.text + "' is no command. A handler is called by 'send " + first.text + "', a function by 'get "
         + first.text + "(...)'.";

@@ -1,9 +1,12 @@
 // Lines that are right by themselves, and wrong beside another one or without it.
 
+#include "common/types.h"
+#include "platform/text.h"
 #include "tools/driving/doubtfulnames.h"
 #include "tools/driving/scriptwords.h"
 
 #include <algorithm>
+#include <map>
 #include <regex>
 #include <set>
 
@@ -85,6 +88,33 @@ void findSameNames(const std::vector<ScriptLine>& lines, std::vector<DoubtfulNam
     }
 }
 
+// 'field "clock"' in a script, while nothing else in the texts has that word. Names may come from other books, too.
+void findUnknownObjects(const std::vector<ScriptLine>& lines, std::vector<DoubtfulName>& doubtful)
+{
+    static const std::regex object(
+        "\\b(button|field|recordField|comboBox|ellipse|rectangle|line|group|stage|page|viewer) \"([^\"]+)\"",
+        std::regex::icase);
+    std::map<std::string, std::vector<size_t>> places;
+    std::string others;
+    for (size_t n = 0; n < lines.size(); n++) {
+        std::string text = AsciiLower(lines[n].text);
+        if (text.find("import ") != text.npos || text.find("book \"") != text.npos || text.find("sysbook") != text.npos)
+            return;
+        if (text.size() < longest && text.find(" \"") != text.npos) {
+            for (std::sregex_iterator found(text.begin(), text.end(), object), end; found != end; ++found)
+                places[(*found)[2]].push_back(n);
+            text = std::regex_replace(text, object, "");
+        }
+        others += text + '\n';
+    }
+    for (const auto& [name, uses] : places) {
+        const std::string beginning =
+            name.substr(0, name.find_last_not_of("0123456789 ") + 1);  // of 'name = "dot" & n'
+        if (others.find(beginning) == others.npos && lines[uses.front()].script)
+            doubtful.push_back({uses.front(), "nothing here is named \"" + name + "\"."});
+    }
+}
+
 void findClosedFiles(const std::vector<ScriptLine>& lines, std::vector<DoubtfulName>& doubtful)
 {
     static const std::regex use("(^|[^a-z])(readFile|writeFile) ", std::regex::icase),
@@ -106,7 +136,7 @@ void findClosedFiles(const std::vector<ScriptLine>& lines, std::vector<DoubtfulN
 std::vector<DoubtfulName> doubtfulPairs(const std::vector<ScriptLine>& lines)
 {
     std::vector<DoubtfulName> doubtful;
-    for (const auto find : {findOpenBackground, findItemsWithBlank, findSameNames, findClosedFiles})
+    for (const auto find : {findOpenBackground, findItemsWithBlank, findSameNames, findUnknownObjects, findClosedFiles})
         find(lines, doubtful);
     return doubtful;
 }

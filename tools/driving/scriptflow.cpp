@@ -165,6 +165,7 @@ public:
             }
         findCalls(flow.calls);
         findLostResults();
+        findEmptyIt();
         findEndlessLoops();
         findBreaks();
         findKeys();
@@ -333,6 +334,13 @@ private:
                 continue;
             const std::vector<Word> words = wordsIn(lineOf(record));
             const bool asks = !words.empty() && words[0].name == "ask";
+            // Only "ask" lets the reader type something.
+            if (const std::string line = AsciiLower(lineOf(record)); line.starts_with("request ")
+                && line.ends_with("?\"") && AsciiLower(text_).find("\"cancel\"") == text_.npos
+                && isItRead(record.source.start, stepFor(record.codeOffset)))
+                mistakes_.push_back({record.source.start,
+                                     "'it' is only \"OK\" then. For an answer write 'ask' in place of 'request', or add"
+                                     " 'with \"Yes\" or \"No\"'."});
             const bool gets =
                 words.size() > 1 && words[0].name == "get" && words[1].isCall && onlyAnswers(words[1].name);
             if ((asks || gets) && !isItRead(record.source.start, stepFor(record.codeOffset)))
@@ -342,6 +350,24 @@ private:
                           : "nobody reads what '" + words[1].text + "' answers. Is 'x = " + words[1].text
                              + "(...)' meant?"});
         }
+    }
+
+    // "it" is the handler's own, too.
+    void findEmptyIt()
+    {
+        const int it = int16_t(header_.itSlot);
+        std::vector<size_t> behindValues;
+        for (size_t n = body_; it && n < steps_.size(); n++)
+            if (steps_[n].variable == it && steps_[n].sets)
+                behindValues.push_back(steps_[n].next);
+        const std::vector<bool> hasValue = reachedFrom(std::move(behindValues));
+        for (size_t n = body_; it && n < steps_.size(); n++)
+            if (steps_[n].variable == it && steps_[n].reads && runs_[n] && !hasValue[n]) {
+                mistakes_.push_back({steps_[n].statement,
+                                     "nothing is in 'it' here: another handler's 'it' is its own. A 'system' variable"
+                                     " keeps the value for both."});
+                return;
+            }
     }
 
     // A loop is what lies between a jump back and where it leads. It goes on for ever if nothing in it changes what its
