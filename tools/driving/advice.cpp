@@ -6,9 +6,9 @@
 #include "common/types.h"
 #include "platform/text.h"
 #include "tools/driving/doubtfulnames.h"
+#include "tools/driving/languagewords.h"
 #include "tools/driving/reference.h"
 #include "tools/driving/scriptwords.h"
-#include "util/names.h"
 
 #include <regex>
 
@@ -164,12 +164,6 @@ struct Place {
 std::string misspelt(const Word& word, const std::string& like)
 {
     return like.empty() ? "" : "Is '" + word.text + "' misspelt? There is '" + like + "'.";
-}
-
-bool isObject(const std::string& name)
-{
-    constexpr std::string_view others = " self selection target this ";
-    return SymLookupNumber(SYM_CLASSES, name.c_str()) != SYM_MISSING || others.find(' ' + name + ' ') != others.npos;
 }
 
 // Names of one letter are variables.

@@ -3,12 +3,11 @@
 
 #include "tools/driving/doubtfulnames.h"
 
-#include "pcode/propertyrows.h"
-#include "pcode/routines.h"
+#include "common/types.h"
 #include "platform/text.h"
+#include "tools/driving/languagewords.h"
 #include "tools/driving/reference.h"
 #include "tools/driving/scriptwords.h"
-#include "util/names.h"
 
 #include <algorithm>
 #include <map>
@@ -16,22 +15,6 @@
 
 namespace driving {
 namespace {
-
-constexpr const char* otherWords[] = {
-#define COMMAND(token, ...) __VA_ARGS__,
-#define OPERATOR(...)
-#define CONSTANTWORD(token, word, ...) word,
-#include "compiler/tokens.def"
-#define SYSTEMPROPERTY(number, name, ...) #name,
-#include "pcode/systemproperties.def"
-#define NOISEWORD(word) word,
-#define KEYNAME(...)
-#define DLLTYPE(...)
-#define VARIABLETYPE(number, name) name,
-#define FUNCTIONWORD(routine, word) word,
-#define ESCAPEDWORDS(...)
-#include "compiler/words.def"
-};
 
 struct Places {
     size_t count = 0, first = 0;
@@ -59,52 +42,6 @@ struct Uses {
     bool isCalled() const { return all > handlers; }
 };
 using Names = std::map<std::string, Uses>;
-
-// "": the table hasn't got it.
-std::string symbolIn(int table, const std::string& name)
-{
-    const uint32_t number = SymLookupNumber(table, name.c_str());
-    char written[256] = "";
-    if (number != SYM_MISSING)
-        SymLookupName(table, uint16_t(number), written, sizeof written);
-    return written;
-}
-
-// As scripts write it.
-std::string systemMessage(const std::string& name)
-{
-    std::string message = symbolIn(SYM_MESSAGES, name);
-    message[0] = AsciiLower(message[0]);
-    return message;
-}
-
-// All that one gets by two letters in the wrong order, one too few, one too much, or another one: the likeliest first.
-// Shorter ones are alike by chance.
-std::vector<std::string> neighboursOf(const std::string& name, size_t shortest = 4)
-{
-    constexpr std::string_view letters = "abcdefghijklmnopqrstuvwxyz";
-    std::vector<std::string> all;
-    if (name.size() < shortest)
-        return all;
-    // "part1" and "part2" are alike on purpose.
-    const auto isLetter = [&](size_t at) { return at < name.size() && !std::isdigit(uint8_t(name[at])); };
-    for (size_t at = 0; at + 1 < name.size(); at++)
-        if (isLetter(at) && isLetter(at + 1)) {
-            all.push_back(name);
-            std::swap(all.back()[at], all.back()[at + 1]);
-        }
-    for (size_t at = 0; at <= name.size(); at++)
-        for (const char letter : letters)
-            all.push_back(std::string(name).insert(at, 1, letter));
-    for (size_t at = 0; at < name.size(); at++)
-        if (isLetter(at))
-            all.push_back(std::string(name).erase(at, 1));
-    for (size_t at = 0; at < name.size(); at++)
-        for (const char letter : isLetter(at) ? letters : "")
-            all.push_back(std::string(name).replace(at, 1, 1, letter));
-    std::erase(all, name);
-    return all;
-}
 
 // What a handler may have been meant to answer: a message of the system, or what is called here and nobody answers.
 std::string messageLike(const std::string& handler, const Names& names)
@@ -150,13 +87,6 @@ bool isOfAnotherProgram(const std::string& written)
     return written.size() > 3 && AsciiLower(written).starts_with("ext") && std::isupper(uint8_t(written[3]));
 }
 
-bool isProperty(const std::string& name)
-{
-    return std::ranges::any_of(pcode::propertyRows, [&](const auto& row) {
-        return row.access != pcode::Access::None && AsciiLower(row.name.data()) == name;
-    });
-}
-
 std::string nameLike(const std::string& name, const Names& names)
 {
     for (const char* const beginning : {"key", "sys"})
@@ -198,8 +128,7 @@ void noteUse(Uses& uses, size_t line, const std::vector<Word>& words, size_t at)
     const Word& word = words[at];
     const std::string before = ' ' + (at > 0 ? words[at - 1].name : "-") + ' ';
     const bool isNamed = at > 0 && !word.beginsStatement()
-        && (naming.find(before) != naming.npos
-            || (words[at - 1].isCode && SymLookupNumber(SYM_CLASSES, words[at - 1].name.c_str()) != SYM_MISSING));
+        && (naming.find(before) != naming.npos || (words[at - 1].isCode && isClass(words[at - 1].name)));
     const bool isSet = (word.beginsStatement() && word.behind != '(') || setting.find(before) != setting.npos;
     // "points of self = points of self + 1"
     const auto value =
@@ -218,20 +147,6 @@ void noteUse(Uses& uses, size_t line, const std::vector<Word>& words, size_t at)
         uses.isVariable = true;
     else if (!word.isCall && !isNamed)
         uses.variables.add(line);
-}
-
-// "textAlignment" for "alignment".
-std::string propertyWith(const std::string& name)
-{
-    for (const std::string& other : neighboursOf(name))
-        if (isProperty(other))
-            return wordOfLanguage(other);
-    constexpr size_t shortest = 4;
-    for (const auto& row : pcode::propertyRows)
-        if (const std::string property = AsciiLower(row.name.data()); row.access != pcode::Access::None
-            && name.size() >= shortest && (property.starts_with(name) || property.ends_with(name)))
-            return row.name.data();
-    return "";
 }
 
 // Of "Here it is 'text of field "a"'." and the like, but not of "... 'mmPlay'": a property called "music" is the author's own.
@@ -259,7 +174,7 @@ std::optional<DoubtfulName> wrongUse(const std::string& name, const Uses& uses, 
         return uses.variables.count ? std::optional(tell(uses.variables, "is a function: write '" + uses.word + "()'."))
                                     : std::nullopt;
     if (const std::string forms = formsOfFunction(name);
-        uses.variables.count && !forms.empty() && formsOfCommand(name).empty() && symbolIn(SYM_VALUES, name).empty())
+        uses.variables.count && !forms.empty() && formsOfCommand(name).empty() && !isConstant(name))
         return tell(uses.variables, "is a function: write " + forms + '.');
     if ((name == "date" || name == "time") && uses.variables.count)
         return tell(uses.variables, "has no value. " + calledHere(name, true));
@@ -269,7 +184,7 @@ std::optional<DoubtfulName> wrongUse(const std::string& name, const Uses& uses, 
                     "is no function, and answers null. " + (here.empty() ? "It is written " + command + '.' : here));
     const Places& properties = uses.propertiesSet.count ? uses.propertiesSet : uses.propertiesRead;
     if (here.empty()) {
-        const std::string other = properties.count == uses.all && !isKnown ? propertyWith(name) : "";
+        const std::string other = properties.count == uses.all && !isKnown ? propertyLike(name) : "";
         return other.empty() ? std::nullopt
                              : std::optional(tell(properties, "is no property of the system. Is it '" + other + "'?"));
     }
@@ -283,67 +198,6 @@ std::optional<DoubtfulName> wrongUse(const std::string& name, const Uses& uses, 
     return std::nullopt;
 }
 
-}
-
-std::string wordOfLanguage(const std::string& name)
-{
-    const auto isThis = [&](std::string_view word) { return AsciiLower(word) == name; };
-    for (int table = SYM_MESSAGES; table <= SYM_KEYWORDS; table++)
-        if (table == SYM_TYPES)
-            continue;  // of functions in libraries
-        else if (const std::string written = symbolIn(table, name); !written.empty())
-            return written;
-    if (const auto* const word = std::ranges::find_if(otherWords, isThis); word != std::end(otherWords))
-        return *word;
-    for (const auto& row : pcode::propertyRows)
-        if (row.access != pcode::Access::None && isThis(row.name.data()))
-            return row.name.data();
-    for (const pcode::Cfun& routine : pcode::routines)
-        if (routine.flags & pcode::CFUN_BY_NAME && isThis(routine.name))
-            return routine.name;
-    return "";
-}
-
-bool isOfTheLanguage(const std::string& name) { return !wordOfLanguage(name).empty(); }
-
-bool isMessage(const std::string& name) { return !systemMessage(name).empty(); }
-
-std::string commandLike(const std::string& name)
-{
-    constexpr std::string_view commands[] = {
-#define COMMAND(token, ...) __VA_ARGS__,
-#define OPERATOR(...)
-#define CONSTANTWORD(...)
-#include "compiler/tokens.def"
-    };
-    const std::vector<std::string> others = isOfTheLanguage(name) ? std::vector<std::string>() : neighboursOf(name, 2);
-    for (const std::string& other : others)
-        if (other.size() > name.size() && SymLookupNumber(SYM_CLASSES, other.c_str()) != SYM_MISSING)
-            return other;
-    for (const std::string& other : others)
-        if (std::ranges::find(commands, other) != std::end(commands))
-            return other;
-    return "";
-}
-
-std::string wordLike(const std::string& name)
-{
-    constexpr size_t shortest = 5;
-    if (isOfTheLanguage(name) || !calledHere(name).empty())
-        return "";
-    std::string like;
-    for (const std::string& other : neighboursOf(name, shortest)) {
-        const bool isClass = SymLookupNumber(SYM_CLASSES, other.c_str()) != SYM_MISSING;
-        std::string word = wordOfLanguage(other);
-        if (word.size() < shortest || name == other + 's' || name == other + 'r' || (!isClass && isMessage(other)))
-            continue;
-        word[0] = AsciiLower(word[0]);
-        if (isClass)
-            return word;
-        if (like.empty())
-            like = word;
-    }
-    return like;
 }
 
 std::vector<DoubtfulName> doubtfulNames(const std::vector<ScriptLine>& lines)

@@ -25,11 +25,4 @@ std::vector<DoubtfulName> doubtfulVariables(const std::vector<ScriptLine>& lines
 // Lines that don't go with others.
 std::vector<DoubtfulName> doubtfulPairs(const std::vector<ScriptLine>& lines);
 
-// Names are in small letters.
-bool isOfTheLanguage(const std::string& name);
-bool isMessage(const std::string& name);              // of the system
-std::string wordOfLanguage(const std::string& name);  // as it is written; "": it is none
-std::string commandLike(const std::string& name);     // spelt nearly so; "": none is
-std::string wordLike(const std::string& name);        // the same of any word, but for short ones
-
 }

@@ -4,10 +4,10 @@
 
 #include "tools/driving/doubtfulnames.h"
 #include "tools/driving/driving.h"
+#include "tools/driving/languagewords.h"
 #include "tools/driving/reference.h"
 #include "tools/driving/scriptflow.h"
 #include "tools/driving/scriptwords.h"
-#include "util/names.h"
 
 #include <algorithm>
 #include <array>
@@ -19,7 +19,7 @@ namespace {
 
 bool isNameOfObject(const std::vector<Word>& words, size_t at)
 {
-    return at > 0 && words[at - 1].isCode && SymLookupNumber(SYM_CLASSES, words[at - 1].name.c_str()) != SYM_MISSING;
+    return at > 0 && words[at - 1].isCode && isClass(words[at - 1].name);
 }
 
 // "item n of list", "chars 1 to n of name".

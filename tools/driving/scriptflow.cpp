@@ -2,6 +2,7 @@
 // alone, for such a text may use their variables.
 
 #include "tools/driving/scriptflow.h"
+#include "tools/driving/languagewords.h"
 
 #include "common/globalblock.h"
 #include "compiler/compiler.h"

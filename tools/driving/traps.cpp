@@ -5,6 +5,7 @@
 #include "common/types.h"
 #include "platform/text.h"
 #include "tools/driving/doubtfulnames.h"
+#include "tools/driving/languagewords.h"
 #include "tools/driving/scriptwords.h"
 
 #include <regex>
