@@ -270,6 +270,12 @@ std::vector<DoubtfulName> doubtfulNames(const std::vector<ScriptLine>& lines)
         if ((mayBeElsewhere || uses.isDeclared) && other.empty())
             continue;
         const std::string here = calledHere(name, isUnknownFunction);
+        // What a book keeps may be for another one, or for later.
+        const std::string& text = lines[*uses.line].text;
+        const bool isKept = uses.propertiesSet.count == uses.all
+            && (text.find(" of this book") != text.npos || text.find(" of this page") != text.npos);
+        if (isKept && other.empty() && here.empty())
+            continue;
         const std::string reason =
             isUnknownFunction ? "' is a function that no script here has, and answers null." : "' stands nowhere else.";
         const bool isOtherOwn = names.contains(inSmallLetters(other));
