@@ -103,6 +103,14 @@ public:
         return "env -u QT_QPA_PLATFORM " + there_ + pathOf(program);
     }
     bool work(const std::string& command) const { return run(there_ + "xdotool " + command) == 0; }
+    // In time, however slow the machine is.
+    bool comesTo(const std::string& command) const
+    {
+        for (int tries = 0; tries < 1000; tries++, usleep(50000))
+            if (work(command))
+                return true;
+        return false;
+    }
     bool layout(const std::string& keyboard) const { return run(there_ + "setxkbmap " + keyboard) == 0; }
 
     // Whether the screen is another colour than white there, within seconds. Its pixels end the server's file.
@@ -133,7 +141,7 @@ private:
     }
 
     const std::string folder_ = std::getenv("VELLUMIA_HOME");
-    Started server_{"Xvfb -displayfd 1 -screen 0 1024x768x24 -fbdir " + folder_};
+    Started server_{"Xvfb -noreset -displayfd 1 -screen 0 1024x768x24 -fbdir " + folder_};
     const std::string there_;
     Started manager_;
 };
@@ -201,7 +209,7 @@ TEST_CASE("a frame on the desktop obeys its user, and its program hears of it")
 
 TEST_CASE("without a window manager, as in a kiosk, a maximised frame fills the screen")
 {
-    Started server("Xvfb -displayfd 1 -screen 0 1024x768x24");
+    Started server("Xvfb -noreset -displayfd 1 -screen 0 1024x768x24");
     const std::string there = "DISPLAY=:" + server.line();
     Started frame("env -u QT_QPA_PLATFORM " + there + ' ' + pathOf("desktop-window") + " maximised");
     CHECK(frame.tells("maximised 1007 768"));
@@ -232,28 +240,31 @@ TEST_CASE("menus, a dialog and a drag on the desktop, by mouse and by keyboard")
     Started frame(desktop.command("desktop-menus"));
     REQUIRE(frame.tells("ready"));
     const auto work = [&](const std::string& command) { CHECK(desktop.work(command)); };
-    // The desktop needs a while for each window that comes or goes.
-    const auto settle = [] { usleep(500000); };
-    settle();
+    const auto until = [&](const std::string& command) { CHECK(desktop.comesTo(command)); };
+    const auto untilHeTypesIn = [&](const std::string& title) {
+        until("getwindowfocus getwindowname | grep -x " + title);
+    };
+    const std::string menuShows = "search --onlyvisible --name '^ $'", theFrame = "'Menus on the desktop'";
+    untilHeTypesIn(theFrame);
 
     work("mousemove 115 110 click 1");  // "File"
-    settle();
+    until(menuShows);
     work("mousemove 140 130 click 1");  // "Name..."
-    settle();
+    untilHeTypesIn("Name");
     work("type 'Hello'");
     work("key ctrl+BackSpace");
     work("type 'Hi!'");
     work("key Tab space Tab Return");
     CHECK(frame.tells("name Hi! loud"));
     CHECK(frame.tells("dialog 1"));
-    settle();
+    untilHeTypesIn(theFrame);
     work("key alt+f");
-    settle();
+    until(menuShows);
     work("key Down Up Return");
-    settle();
+    untilHeTypesIn("Name");
     work("key Escape");
     CHECK(frame.tells("dialog 2"));
-    settle();
+    untilHeTypesIn(theFrame);
 
     // Here the key of the C has an "ä"; there all letters are Russian, and the menu "File" keeps its key.
     CHECK(desktop.layout("de neo"));
@@ -261,32 +272,31 @@ TEST_CASE("menus, a dialog and a drag on the desktop, by mouse and by keyboard")
     CHECK(frame.tells("change"));
     CHECK(desktop.layout("ru"));
     work("key alt+Cyrillic_a");
-    settle();
+    until(menuShows);
     work("key ISO_Level3_Shift");  // a letter may need it
-    settle();
     work("key Return");
-    settle();
+    untilHeTypesIn("Name");
     work("key Escape");
     CHECK(frame.tells("dialog 2"));
     CHECK(desktop.layout("us"));
-    settle();
+    untilHeTypesIn(theFrame);
 
     work("mousemove 200 200 mousedown 1");
     work("mousemove 60 40 mouseup 1");
     CHECK(frame.tells("dropped -41 -81"));  // outside of the window
     work("mousemove 300 300 click 3");
-    settle();
+    until(menuShows);
     work("mousemove 320 330 click 1");
     CHECK(frame.tells("chosen 22"));
     work("mousemove 300 300 click 3");
-    settle();
+    until(menuShows);
     work("mousemove 700 600 click 1");  // beside the menu
     CHECK(frame.tells("chosen 0"));
 
     work("key F10 f f");  // "Fail": an internal error
-    settle();
+    untilHeTypesIn("Vellumia");
     work("key Escape");  // no, don't go on
-    settle();
+    untilHeTypesIn("Error");
     work("key Return");
     CHECK(frame.line() == "");
     CHECK(frame.code() == 1);
