@@ -61,7 +61,9 @@ QString folderFor(const char* wished)
     return QString::fromStdString(isThere ? folder : NativePath(GetCurrentDirectory()));
 }
 
-FileChooser::FileChooser(HWND owner, const QString& title, Controls controls) : owner_(GetTopLevelWindow(owner))
+// None is named while he is in another program. It is for the window that he has left.
+FileChooser::FileChooser(HWND owner, const QString& title, Controls controls)
+    : owner_(GetTopLevelWindow(owner ? owner : FocusOnReturn()))
 {
     setWindowTitle(qtText(TitleWithOrigin(Bytes(title.toStdU16String())).c_str()));
     // Tests know Qt's.
@@ -175,7 +177,7 @@ bool FileChooser::run(const std::function<bool(const QStringList& files)>& takes
         return false;
     takes_ = takes;
     const Replaced one(opened, this);
-    const HWND focus = GetFocus();
+    const HWND focus = FocusOnReturn();
     const HWND disabled = owner_ && !EnableWindow(owner_, false) ? owner_ : 0;
     const AtExit leave([&] {
         // It takes the dialog's place.
