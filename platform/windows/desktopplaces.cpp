@@ -475,16 +475,21 @@ RECT maximiseTop(Window& w)
     waitForMinimised(*native);
     if (!desktopHasManager())
         native->setGeometry(native->screen()->geometry());
+    // Of Wayland's it is known what it must come to. Sway first tells a size that the window had before.
+    const bool isWhole = isWayland() && wantedState(w) == Qt::WindowFullScreen;
     const auto grows = [&] {
         const QSize before = native->size();
+        const auto hasGrown = [&] {
+            return isWhole ? native->size() == native->screen()->size() : native->size() != before;
+        };
         native->setWindowStates(wantedState(w));
         show(*native, true);
-        waitForDesktop([&] { return native->isExposed() && native->size() != before; });
+        waitForDesktop([&] { return native->isExposed() && hasGrown(); });
         native->quietUntil = desktopTime() + quietTime;
-        return native->size() != before;
+        return hasGrown();
     };
-    if (!grows() && w.owner) {
-        // Some desktops maximise a dialog only when it comes.
+    if (!grows() && (w.owner || isWhole)) {
+        // Some desktops maximise a dialog only when it comes, and sway any window that was sized just before.
         takeDown(*native);
         grows();
     }
