@@ -29,9 +29,10 @@ void askDesktopForKeys(Native& native)
     if (!mayAskForKeys())
         return;
     // Qt asks as of his last click or key in a window. Some desktops refuse that once he has closed one, or they have
-    // given the keys to another by themselves. From a window of our own they may go on as of now.
+    // given the keys to another by themselves. From a window of our own they may go on as of now: also from the same, as
+    // the desktop may have yet to give them to the one that was asked for before.
     const uint32_t now = desktopNow();
-    if (const Native* const holder = nativeOf(desktopFocus()); holder && holder != &native)
+    if (nativeOf(desktopFocus()))
         askForKeys(uint32_t(native.winId()), now);
 }
 
