@@ -291,8 +291,9 @@ std::string forOtherName(const Place& place)
         !here.empty())
         return here;
     for (const Word& word : suspects)
-        if (const std::string here = nameHere(word); !here.empty())
-            return here;
+        if (word.name != "for" || &word == &first)  // "search for"
+            if (const std::string here = nameHere(word); !here.empty())
+                return here;
     constexpr size_t shortest = 4;  // words behind the first one are alike by chance
     for (const Word& word : suspects)
         if (const std::string command = commandLike(word.name);

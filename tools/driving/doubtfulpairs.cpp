@@ -96,6 +96,7 @@ void findUnknownObjects(const std::vector<ScriptLine>& lines, std::vector<Doubtf
         std::regex::icase);
     std::map<std::string, std::vector<size_t>> places;
     std::string others;
+    std::set<std::string> quoted;  // most names are there as they are: a long text is searched for the rest only
     for (size_t n = 0; n < lines.size(); n++) {
         std::string text = AsciiLower(lines[n].text);
         if (text.find("import ") != text.npos || text.find("book \"") != text.npos || text.find("sysbook") != text.npos)
@@ -106,11 +107,15 @@ void findUnknownObjects(const std::vector<ScriptLine>& lines, std::vector<Doubtf
             text = std::regex_replace(text, object, "");
         }
         others += text + '\n';
+        for (size_t begin = text.find('"'), end; begin != text.npos; begin = text.find('"', end + 1)) {
+            end = std::min(text.find('"', begin + 1), text.size());
+            quoted.insert(text.substr(begin + 1, end - begin - 1));
+        }
     }
     for (const auto& [name, uses] : places) {
         const std::string beginning =
             name.substr(0, name.find_last_not_of("0123456789 ") + 1);  // of 'name = "dot" & n'
-        if (others.find(beginning) == others.npos && lines[uses.front()].script)
+        if (!quoted.contains(name) && others.find(beginning) == others.npos && lines[uses.front()].script)
             doubtful.push_back({uses.front(), "nothing here is named \"" + name + "\"."});
     }
 }
