@@ -51,6 +51,13 @@ constexpr Habit habits[] = {
     {"^(print|answer|display|output|tell|popup) »?\"", "It is 'request \"Hello\" & x'."},
     {"^show \".*»in\\b", "It is 'text of field \"a\" = \"Hello\"'."},
     {"^when .*(click|press)", "It is 'to handle buttonClick'."},
+    {"^when .*(open|load|start)", "It is 'to handle enterPage'."},
+    {"^with »", "Each property names its object: 'fontSize of selection = 18'."},
+    {"\\bpage (=|is) »(first|last)\\b", "It is 'if this page = last page'."},
+    {"»(isn|aren|doesn)'t\\b", "It is 'is not'."},
+    {"^[^=]+ »[-+*/] *\\d+$", "A value is changed by 'increment n by 2', or 'n = n * 2'."},
+    {"^(if|while|until) .*(=|is) *(\\w+|\"[^\"]*\") *»,", "Each side is whole: 'n = 1 or n = 2'."},
+    {"= *\\w+'s »", "Texts stand in \"quotation marks\"."},
     {"^go to \\d+»,", "An object is moved by 'move self to 600,300'."},
     {"^remove »(\"|item|word|char|textline)", "A part of a text goes by 'clear item 2 of t'."},
     {"^(insert|append) »\"", "It is 'push \"a\" onto list', or 'put \",a\" after list'."},
@@ -62,7 +69,8 @@ constexpr Habit habits[] = {
     {"\\bis (not )?(an? )?»number", "It is 'isType(real, x)'."},
     {"^»- ", "Comments begin with two hyphens: '-- a comment'."},
     {"^to (handle|get|set) \\w+»-", "A name is one word: 'highScore'."},
-    {"»as (\"|')", "A value gets its form on a line of its own: 'format date d as \"d.m.yyyy\"'."},
+    {"^(?!draw|import|save).*»as (\"|')",
+     "A value gets its form on a line of its own: 'format date d as \"d.m.yyyy\"'."},
     {"^add »(?!.*\\bmenu)", "It is 'increment n by 2', and for texts 'put \"a\" after t'."},
     {"^(enable|disable) »", "It is 'enabled of button \"a\" = false'."},
     {"^(text|name|caption|script|size|position|bounds|visible|enabled|checked|font\\w+|\\w+color|rgb\\w+) "
@@ -254,7 +262,8 @@ std::string forMissingOf(const Place& place)
 std::string forMisspeltWord(const Place& place)
 {
     const bool isInside = place.words.size() > 1 && !place.behind.empty() && std::isalnum(uint8_t(place.behind[0]));
-    for (const Word* const word : {place.at, isInside ? place.last : nullptr})
+    const bool isNew = place.words.size() > 1 && place.words[place.words.size() - 2].name == "send";
+    for (const Word* const word : {place.at, isInside && !isNew ? place.last : nullptr})
         if (const std::string like = !word || place.isOwn(*word) ? "" : wordLike(word->name); !like.empty())
             return misspelt(*word, like);
     return "";

@@ -261,8 +261,9 @@ Source scriptIn(const fs::path& path)
 [[noreturn]] void failForPicture(const Source& statement)
 {
     static const std::regex picture(R"(.*\.(bmp|dib|gif|jpe?g|png|pcx|wmf))", std::regex::icase);
-    for (const std::string& name : quotedIn(statement).lines) {
-        if (!fs::path(name).has_extension())
+    const Source texts = quotedIn(statement);
+    for (const std::string& name : texts.lines) {
+        if (!fs::path(name).has_extension() && texts.lines.size() > 1)
             continue;
         if (!fs::exists(folder / name))
             fail(line, '\'' + name + "' isn't there. Names of files count from the folder of this text.");
@@ -505,6 +506,9 @@ void run(const Source& statement, const std::vector<Source>& quoted)
                     mistake && !(isPart && mistake->isAtEnd))
                     fail(mistake->line, mistake->text);
         }
+        static const std::regex plain(R"re(\bscript\s+of\s+[^="]+=\s*"(?!\s*(to|notify|--)))re", std::regex::icase);
+        if (quoted.empty() && std::regex_search(statement.lines.back(), plain))
+            fail(line, "A script is made of handlers: \"to handle buttonClick; beep 1; end\".");
         for (const std::string& name : sharedScriptsIn(withStraightQuotes(statement.joined()))) {
             const Source script = scriptIn(folder / name);
             if (const auto mistake = script.lines.empty() ? std::nullopt : mistakeIn(script, TextKind::Handlers)) {
