@@ -60,6 +60,8 @@ refused 'x = 1 \\\n  + 2\nstep n from 1 to 2\n  x = n' "3: What begins here is n
 refused 'script of this page =\n| to get a\n|   return 1 + item 2 of q\n| end\n| to handle b\n|   beep 0\n|   x = a()\n| end\nsend b' \
     $'9: Not a number: "".\n    2 - a in Page 1, bad.txt:3\n    6 - b in Page 1, bad.txt:7'
 refused 'script of this page =\n| to handle a\n|   lsit = 1 -- of all\n| end\nrequest 1' "3: warning: 'lsit' stands nowhere else."
+refused 'system price\nprice = 5\nscript of this page =\n| to handle a\n|   system price\n|   beep price\n| end\nrequest 1' \
+    "2: warning: 'price' is empty once the book is opened again."
 refused 'x = cuont("a") + cuont("b")\nrequest 1' "1: warning: 'cuont' is a function that no script here has"
 refused 'to get a\n  return 5\nend\na() + 1 --> 6\na() --> 6' "5: The value is \"5\", and not \"6\"."
 refused 'script of this page =\nto handle a\nend' "1: A text is missing behind the \"=\"."
@@ -73,8 +75,9 @@ library=$(awk '/libc\.so/ { print $6; exit }' /proc/self/maps)
 refused "linkDLL \"$library\"\n  int abort()\nend\nget abort()" "4: This has crashed (Aborted)."
 # What doesn't compile, and the way out.
 while IFS=/ read -r text mend; do refused "$text" "1: $mend"; done << 'END'
-if 5 == 6/at '=': Syntax error. Here it is '='.
+if 5 == 6/at '=': Syntax error. '==' is '='.
 say "Hello"/at '"Hello"': Syntax error. Here it is 'request x'.
+lives--/at the end of the line: Syntax error. It is 'decrement n'.
 x = t.length/at '.': Syntax error. Here it is 'charCount(t)'
 x = Math.floor(2.5)/at '.': Syntax error. Here it is
 if 5 > 3 then beep 1/at 'beep': Syntax error. What follows 'then'
@@ -127,7 +130,7 @@ refused 'to handle a\n  score = 0\nend\nto handle b\n  score = score + 1\n  beep
 refused 'system lives\nscript of this page =\n| to handle a\n|   decrement lives\n|   beep lives\n| end\nrequest 1' \
     "4: warning: 'lives' is a variable of this handler alone."
 refused 'get ask("Name?")\nrequest 1' "1: warning: 'ask' is no function, and answers null. Here it is 'ask \"Name?\"'"
-refused 'color of this page = red\nrequest 1' "1: warning: 'color' is no property of the system. Here it is 'fillColor'"
+refused 'color of this page = red\nrequest 1' "1: warning: 'color' is no property of the system. Here it is 'fillColor of self = red'"
 refused 'x = 7\nif x > 5 && x < 9\nend' "2: warning: '&&' joins texts."
 refused 'to handle tick\nend\nto handle a\n  tick\nend' "4: at the end of the line: Syntax error. A handler is called by 'send tick'."
 refused 'to handle a\n  beep lives + lives\nend\nsend a' $'2: warning: \'lives\' has no value: nothing in this handler gives it one.\n'"$work/bad.txt:"$'4: Not a number: lives.\n    2 - a in Page 1, bad.txt:2\n    \'lives\' has no value there'
@@ -148,7 +151,7 @@ refused 'script of this page =\n| to handle a\n|   send a\n| end\nsend a' "5: Ca
 refused 'script of this page =\n| to handle a\n|   z = null; script of self = "-- new" & CRLF & script of self\n|   x = 1 / z\n| end\nsend a' \
     $'6: Not a number: "".\n    4 - a in Page 1'
 refused 'sysSuspend = false\ngo to page 99\nsysSuspend = true\nrequest sysErrorNumber' \
-    $'2: warning: this has left error 8011 (Cannot find page number 99.)\n'"$work/bad.txt:4: This opens a dialog, and nobody is there to answer it: 8011"
+    $'2: warning: this has left error 8011 (Cannot find page number 99.). Usually the book has fewer pages.\n'"$work/bad.txt:4: This opens a dialog, and nobody is there to answer it: 8011"
 refused 'local x -- "a number"\nput 5 into x -- it\nrequest x' "3: This opens a dialog, and nobody is there to answer it: 5"
 refused 'date = 7\nput 8 after date\nrequest date' "3: This opens a dialog, and nobody is there to answer it: 78"
 refused 'h = “a -- b”; i = 5; put 3 into item 2 of g\nrequest i & g' "2: This opens a dialog, and nobody is there to answer it: 5,3"

@@ -25,6 +25,7 @@ constexpr Habit habits[] = {
     {"^(ask|request) [\\w ]+»\\?|»://", "Texts stand in \"quotation marks\"."},
     {"^else »if", "Below 'else' another 'if' has a line and an 'end' of its own. Or take 'conditions'."},
     {"^else »when", "'when' stands without 'else'."},
+    {"^\\w+ *--»$", "It is 'decrement n'."},
     {"^end »until", "'until' ends a 'do', without 'end'."},
     {"^to »notify", "It is 'notifyAfter enterPage', without 'to'."},
     {"(= *|to |by |from )\\((-?\\d+ *,? *)+»,", "Places and colours have no brackets: '600,300', '255,0,0'."},
@@ -62,7 +63,7 @@ constexpr Habit habits[] = {
     {"^remove »(\"|item|word|char|textline)", "A part of a text goes by 'clear item 2 of t'."},
     {"^(insert|append) »\"", "It is 'push \"a\" onto list', or 'put \",a\" after list'."},
     {"^focus »", "It is 'focus = field \"a\"'."},
-    {"^sort »", "Pages are sorted by 'sort by text ...', a list by 'sortList(t)'."},
+    {"^sort »", "Pages are sorted by 'sort by text ...', a list by 'sortList(t)', lines by 'sortTextlines(t)'."},
     {"^copy »", "An object is copied by 'get copyObject(button \"a\", this page)'."},
     {"\\ball »?(buttons|fields|objects|pages)\\b", "All that a page has are 'objects of this page'."},
     {"»for [\\d.]+ *s", "It is 'pause 2 seconds', on a line of its own."},
@@ -237,8 +238,11 @@ std::string forHabit(const Place& place) { return adviceOf(habits, place.marked)
 std::string forSigns(const Place& place)
 {
     constexpr const char* others = " \t\"()[],;abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_";
-    return calledHere(AsciiLower(place.before.substr(place.before.find_last_of(others) + 1)
-                                 + place.behind.substr(0, place.behind.find_first_of(others))));
+    const std::string sign = AsciiLower(place.before.substr(place.before.find_last_of(others) + 1)
+                                        + place.behind.substr(0, place.behind.find_first_of(others)));
+    const std::string here = calledHere(sign);
+    constexpr std::string_view beginning = "Here it";
+    return sign.size() > 1 && here.starts_with(beginning) ? '\'' + sign + '\'' + here.substr(beginning.size()) : here;
 }
 
 // "font size", "import graphic"
@@ -388,8 +392,17 @@ std::vector<std::string> adviceForError(const std::string& error, const std::str
             && (error.find(' ' + word.text + '.') != error.npos || error.find('"' + word.text + '"') != error.npos);
     });
     if (unset != words.end())
-        all.push_back("'" + unset->text + "' has no value there: a text needs its quotation marks, and a variable that"
-                      + " another handler has set 'system " + unset->text + "' in both.");
+        all.push_back("'" + unset->text
+                      + "' has no value there: a text needs its quotation marks, and what is to outlast"
+                      + " its handler is '" + unset->text + " of this book'.");
+    if (!words.empty() && words[0].beginsStatement() && words[0].behind == '='
+        && !propertyCalled(words[0].name).owners.empty())
+        all.push_back("'" + words[0].text
+                      + "' alone is that of the script's own object: a variable needs another name.");
+    for (const Word& word : words)
+        if (word.isQuoted && says({"Not a valid color"}) && error.find(' ' + word.text + '.') != error.npos
+            && isOfTheLanguage(word.name))
+            return {"The names of colours stand without quotation marks: '" + word.text + "'."};
     if (says(
             {"Not a valid ", "Outside the range", "is not valid in this context", "is out of range", "File not found"}))
         all.push_back(valuesFor(words));

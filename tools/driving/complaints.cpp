@@ -122,11 +122,14 @@ Compiled compile(const Source& source, TextKind kind, const OwnNames& own)
     if (isAboutForm(Mistake(context.errorNumber))) {
         const bool isFirst = before.find_first_not_of(" \t") == before.npos && AsciiLower(word) != "end";
         mend = isFirst && kind == TextKind::Handlers && isOutsideHandlers(source, row)
-            ? "A script is made of handlers: 'to handle buttonClick' ... 'end'."
+            ? (calledHere(AsciiLower(word)).find("'to ") != std::string::npos
+                   ? calledHere(AsciiLower(word))
+                   : "A script is made of handlers: 'to handle buttonClick' ... 'end'.")
             : adviceFor(before, toUtf8(text.substr(at, text.find('\r', at) - at)), own);
     }
     // "random("a,b")"
-    if (const std::vector<Word> words = wordsIn(before); mend.empty() && !words.empty() && words.back().isCall)
+    if (const std::vector<Word> words = wordsIn(before);
+        mend.empty() && !words.empty() && words.back().isCall && !formsOfFunction(words.back().name).empty())
         mend = howToWrite(words.back().name);
     if (mend.empty())
         for (const std::string& advice : adviceForError(toUtf8(context.errorText), source.lines[row]))

@@ -3,6 +3,7 @@
 #include "common/types.h"
 #include "platform/text.h"
 #include "tools/driving/doubtfulnames.h"
+#include "tools/driving/languagewords.h"
 #include "tools/driving/scriptwords.h"
 
 #include <algorithm>
@@ -31,9 +32,10 @@ void findOpenBackground(const std::vector<ScriptLine>& lines, std::vector<Doubtf
             if (!words[at].isCode || words[at - 1].name != "send")
                 continue;
             if (words[at].name == "newpage" && open != none && isDrawn)
-                doubtful.push_back({open,
-                                    "what is drawn after this lies on the background, also that for one page alone, as"
-                                    " 'send foreground' is missing before 'send newPage'."});
+                doubtful.push_back(
+                    {open,
+                     "all that is drawn after this is on each page. 'send foreground' belongs behind what"
+                     " the pages share."});
             if (words[at].name == "background") {
                 open = n;
                 isDrawn = false;
@@ -42,6 +44,46 @@ void findOpenBackground(const std::vector<ScriptLine>& lines, std::vector<Doubtf
                 open = none;
         }
     }
+}
+
+// A "system" variable that gets its value while the book is made is empty once it is opened again.
+void findLostValues(const std::vector<ScriptLine>& lines, std::vector<DoubtfulName>& doubtful)
+{
+    std::set<std::string> shared;  // by handlers
+    for (const ScriptLine& line : lines)
+        if (line.script && line.text.find("ystem ") != std::string::npos)
+            if (const std::vector<Word> words = wordsIn(line.text); words[0].name == "system")
+                for (const Word& word : words)
+                    shared.insert(word.name);
+    if (shared.empty())
+        return;
+
+    std::map<std::string, std::pair<size_t, std::string>>
+        given;                     // by the text: the line, and the name as it stands there
+    std::set<std::string> others;  // the text reads them, or a handler gives them a value
+    for (size_t n = 0; n < lines.size(); n++) {
+        const std::vector<Word> words = wordsIn(lines[n].text);
+        if (words.empty() || words[0].name == "system")
+            continue;
+        for (size_t at = 0; at < words.size(); at++) {
+            const Word& word = words[at];
+            if (!lines[n].script && word.isCall && !isOfTheLanguage(word.name))
+                return;  // perhaps it is for that function
+            if (!word.isCode || !shared.contains(word.name))
+                continue;
+            const bool isSet = word.beginsStatement() && word.behind == '=';
+            if (!lines[n].script && isSet)
+                given.try_emplace(word.name, n, word.text);
+            else if (!lines[n].script || (isSet && std::ranges::count(words, word.name, &Word::name) == 1)
+                     || (at > 0 && words[at - 1].name == "into"))
+                others.insert(word.name);
+        }
+    }
+    for (const auto& [name, first] : given)
+        if (!others.contains(name))
+            doubtful.push_back({first.first,
+                                '\'' + first.second + "' is empty once the book is opened again. Say '" + first.second
+                                    + " of this book', or give it its value in 'to handle enterBook'."});
 }
 
 // Items of "Paris, Rome" begin with the blank.
@@ -141,7 +183,8 @@ void findClosedFiles(const std::vector<ScriptLine>& lines, std::vector<DoubtfulN
 std::vector<DoubtfulName> doubtfulPairs(const std::vector<ScriptLine>& lines)
 {
     std::vector<DoubtfulName> doubtful;
-    for (const auto find : {findOpenBackground, findItemsWithBlank, findSameNames, findUnknownObjects, findClosedFiles})
+    for (const auto find :
+         {findOpenBackground, findItemsWithBlank, findSameNames, findUnknownObjects, findClosedFiles, findLostValues})
         find(lines, doubtful);
     return doubtful;
 }

@@ -109,8 +109,8 @@ std::string doubtOf(const FlowVariable& variable, const Kept& kept, const std::s
     if (const std::string other = otherMeaning(variable, name, kept); !other.empty())
         return other;
     if (variable.isReadUnset && variable.isSet)
-        return word + " has no value yet here, for variables end with their handler. Say 'system " + variable.word
-            + "' and give it one elsewhere, or keep it as '" + variable.word + " of this page'.";
+        return word + " has no value yet here, for variables end with their handler. One that lasts is '"
+            + variable.word + " of this page', and begins with '" + variable.word + " of this page = 0' outside.";
     if (variable.isNumber)
         return word + " has no value: nothing in this handler gives it one.";
     if (!variable.isRead && word.size() > 3 && quoted.contains(name))

@@ -474,8 +474,10 @@ void run(const Source& statement, const std::vector<Source>& quoted)
             if (lastFailure == uint16_t(Outcome::Cancel))
                 failForPicture(statement);
             // Commands for files above all only note failures. That a clip was closed already is none.
-            if (lastFailure > uint16_t(Outcome::Answered) && Status(lastFailure) != Status::MediaNotOpen)
-                tell(line, "warning: this has left " + lastErrorText());
+            if (lastFailure > uint16_t(Outcome::Answered) && Status(lastFailure) != Status::MediaNotOpen) {
+                const std::string cause = causeOf(lastErrorText());
+                tell(line, "warning: this has left " + lastErrorText() + (cause.empty() ? "" : ". " + cause));
+            }
         }
         if (!owner.empty())
             warnOfUnheardMessages(owner, quoted.front());
@@ -548,6 +550,9 @@ std::vector<std::string> linesOf(const fs::path& path)
     if (constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
         !lines.empty() && lines[0].starts_with(byteOrderMark))
         lines[0].erase(0, byteOrderMark.size());
+    for (const char* const beginning : {"{\\rtf", "PK\3\4", "\xD0\xCF\x11\xE0", "%PDF", "<html", "<!DOCTYPE"})
+        if (!lines.empty() && lines[0].starts_with(beginning))
+            fail(1, "This is a document, not a plain text. A word processor can save it as one, in UTF-8.");
     for (size_t at = 0; at < lines.size(); at++)
         if (const std::string letter = letterWithoutByte(lines[at]); !letter.empty())
             fail(at + 1,

@@ -29,7 +29,9 @@ bool isOther(const Found& found, const OwnNames& own) { return !isOwn(found, own
 bool isVariable(const Found& found, const OwnNames&) { return !isOfTheLanguage(inSmallLetters(found[1])); }
 bool isNoPath(const Found& found, const OwnNames&)
 {
-    static const std::regex paths("[a-z]:|[./]|file|path|book|import|clip|folder|director", std::regex::icase);
+    static const std::regex paths(
+        "\\b[a-z]:\\\\|\\.\\w{2,4}\"|[.\\w]\\\\[a-z]+\\\\|file|path|book|import|clip|folder|director",
+        std::regex::icase);
     return !std::regex_search(found.prefix().str() + found.str() + found.suffix().str(), paths);
 }
 
@@ -87,14 +89,14 @@ constexpr Trap inCode[] = {
      "'bounds' are the left, upper, right and lower edge, not width and height.", isWidth},
     {"color", "\\b(fill|stroke)color\\b[^=;]*= *(255, *0, *0\\b|\\d+ *, *(\\d+ *, *)?(10[1-9]|1[1-9]\\d|2\\d\\d)\\b)",
      "red, green and blue go into 'rgbFill' and 'rgbStroke'."},
-    {"rgb", "\\brgb(fill|stroke)\\b[^=;]*= *(black|white|gray|red|green|blue|yellow|cyan|magenta) *(;|$)",
-     "colours that have a name go into 'fillColor' and 'strokeColor'."},
 };
 
 // For the whole line.
 constexpr Trap inTexts[] = {
     {"\\n", "\"[^\"]*\\\\n[^\"]*\"", "'\\n' is shown as it stands. A new line is '\"one\" & CRLF & \"two\"'.",
      isNoPath},
+    {"<br", "\\btext of [^=\"]*(\"[^\"]*\")?[^=\"]*=.*<br */?>",
+     "this is shown as it stands. A new line is '\"one\" & CRLF & \"two\"'."},
     {"</", "\\btext of [^=\"]*(\"[^\"]*\")?[^=\"]*=.*\"[^\"]*</(b|i|u|p|h1)>",
      "this is shown as it stands. It is 'fontStyle of word 1 of text of field \"a\" = \"bold\"'."},
     {" & ", "\\bcaption of [^=\"]*(\"[^\"]*\")?[^=\"]*= *\"[^\"]* & [^\"]*\"",
