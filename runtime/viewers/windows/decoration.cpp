@@ -13,6 +13,7 @@
 #include "runtime/shared/needs.h"
 #include "runtime/shared/state.h"
 #include "runtime/shared/storecalls.h"
+#include "runtime/viewers/framestyles.h"
 #include "runtime/viewers/geometry.h"
 #include "runtime/viewers/inner/layout.h"
 #include "runtime/viewers/menus.h"
@@ -56,8 +57,7 @@ void wear(VIEWER& viewer, WPARAM which, HICON& kept, HICON icon)
 
 void ShowViewerMenuBar(VIEWER& viewer)
 {
-    const bool hasNone =
-        viewer.borderStyle == ViewerBorder::DialogFrame || viewer.borderStyle == ViewerBorder::Shadowed;
+    const bool hasNone = viewer.borderStyle == ViewerBorder::DialogFrame || FrameStyleOf(viewer) != FrameStyle::System;
     if (state.previewed && isMainViewer(viewer))
         return;
     PageFit fit(viewer);

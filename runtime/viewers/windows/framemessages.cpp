@@ -263,7 +263,10 @@ LRESULT systemCommand(const FrameMessage& message, VIEWER& viewer)
     }
     const bool hasSystemMenu =
         minimised ? GetWindowLong(message.window, GWL_STYLE) & WS_SYSMENU : viewer.captionBar != CaptionBar::Thin;
-    return (command == SC_MOUSEMENU || command == SC_KEYMENU) && !hasSystemMenu ? 0 : message.byDefault();
+    // Alt with a letter may mean a button of the page.
+    const char letter = char(message.lParam);
+    const bool asksForIt = command == SC_MOUSEMENU || (command == SC_KEYMENU && (!letter || letter == ' '));
+    return asksForIt && !hasSystemMenu ? 0 : message.byDefault();
 }
 
 bool canMaximise(HWND frame) { return GetWindowLong(frame, GWL_STYLE) & WS_MAXIMIZEBOX; }
