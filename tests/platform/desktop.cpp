@@ -202,6 +202,7 @@ TEST_CASE("a frame on the desktop obeys its user, and its program hears of it")
     CHECK(frame.tells("size 1007 768"));  // the whole screen, but for the scroll bar
     CHECK(work("key F11"));
     CHECK(frame.tells("size 225 154"));
+    CHECK(desktop.comesTo("getwindowfocus getwindowname | grep 'Frame on the desktop'"));
     CHECK(work("key alt+F4"));
     CHECK(frame.tells("command 61536 0"));
     CHECK(frame.tells("end 0 0"));
