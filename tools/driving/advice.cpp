@@ -31,12 +31,17 @@ constexpr Habit habits[] = {
     {"(= *|to |by |from )\\((-?\\d+ *,? *)+»,", "Places and colours have no brackets: '600,300', '255,0,0'."},
     {"\\b(then|else) »", "What follows 'then' and 'else' stands on lines of its own, up to an 'end'."},
     {"^then»", "'then' stands behind its condition, on the same line."},
+    {"»lines? .*\\bof\\b", "A line of a text is 'textline 2 of t'."},
     {"\\b(items?|words?|chars?|characters?|textlines?)( |\\()?\\d* "
      "?»[\\w,\"]|»(items?|words?|chars?|textlines?|first|last) of\\b",
      "A part of a text is 'item 2 of t' or 'last char of t', and 'itemCount(t)' counts them."},
     {"^to (handle|get|set) .*»\\(", "Parameters have no brackets: 'to get area width, height'."},
     {"^(local|system) .*»=", "The value is given on a line of its own: 'x = 5'."},
     {"^(local|system) .*\\w »\\w", "The type stands once, in front: 'local long a, b'."},
+    {"^(next|previous|prev|back)»$", "A page is turned by 'go to next page' or 'send back'. A loop ends with 'end'."},
+    {"^request [^=]*with .*»,", "It is 'request \"Sure?\" with \"Yes\" or \"No\"'."},
+    {"^(request|ask) [^(]*»,", "Texts are joined by '&'."},
+    {"^(if|while|until|when) .*(=|\\bis) *\\(\"[^\"]*\" *»,", "Each side is whole: 'n = 1 or n = 2'."},
     {"\\b(next|previous|prev)»$", "This is a word of the language. A variable needs another name."},
     {"^»end\\b|^end»$", "This 'end' ends nothing."},
     {"^end .*»", "'end' stands alone, or with its handler's name or the first word of its block."},
@@ -64,6 +69,8 @@ constexpr Habit habits[] = {
     {"^(insert|append) »\"", "It is 'push \"a\" onto list', or 'put \",a\" after list'."},
     {"^focus »", "It is 'focus = field \"a\"'."},
     {"^sort »", "Pages are sorted by 'sort by text ...', a list by 'sortList(t)', lines by 'sortTextlines(t)'."},
+    {"^save »text|^save .*»to *\"", "It is 'writeFile t to \"a.txt\"', between 'createFile' and 'closeFile'."},
+    {"^copy »text", "It is 'select text of field \"a\"', and then 'send copy'."},
     {"^copy »", "An object is copied by 'get copyObject(button \"a\", this page)'."},
     {"\\ball »?(buttons|fields|objects|pages)\\b", "All that a page has are 'objects of this page'."},
     {"»for [\\d.]+ *s", "It is 'pause 2 seconds', on a line of its own."},
@@ -101,6 +108,7 @@ constexpr Habit habits[] = {
     {"'s »", "It is 'caption of button \"a\"'."},
     {"»`", "Texts stand in \"quotation marks\"."},
     {"»not contain", "It is 'not (t contains \"a\")'."},
+    {"»does not contain", "It is 'not (t contains \"a\")'."},
     {"»not\\b", "It is 'is not'."},
     {"\\bnumber of ", "It is 'itemCount(t)', 'wordCount(t)' or 'charCount(t)'."},
     {"»! *[a-z(]", "It is 'not'."},
@@ -111,7 +119,7 @@ constexpr Habit habits[] = {
     {"»:", "No colon stands here."},
     {"»#[0-9a-f]{6}", "Colours are three numbers up to 255: 'rgbFill of self = 255,0,0'."},
     {"^(if|while|until|when) »\\[", "A condition has round brackets, or none."},
-    {"»\\[|= *»\\{", "A list is a text: '\"1,2,3\"'."},
+    {"»\\[|= *»\\{|^\\w+ *= *\\(.*»,", "A list is a text: '\"1,2,3\"'."},
 };
 
 // Only where no word is known from elsewhere.
@@ -265,6 +273,14 @@ std::string forMissingOf(const Place& place)
 
 std::string forMisspeltWord(const Place& place)
 {
+    if (place.words.size() == 1 && place.last && place.at && place.at->behind == '='
+        && !isOfTheLanguage(place.last->name) && !isOfTheLanguage(place.at->name)) {
+        std::string second = place.at->text;
+        second[0] = char(std::toupper(uint8_t(second[0])));
+        return "A name is one word: '" + place.last->text + second + "'.";
+    }
+    if (place.words.size() == 1 && place.before.ends_with("()"))
+        return "";  // more likely a handler's name
     const bool isInside = place.words.size() > 1 && !place.behind.empty() && std::isalnum(uint8_t(place.behind[0]));
     const bool isNew = place.words.size() > 1 && place.words[place.words.size() - 2].name == "send";
     for (const Word* const word : {place.at, isInside && !isNew ? place.last : nullptr})
@@ -358,6 +374,8 @@ std::string forStatement(const Place& place)
         return "'" + first.text + "' is a message: 'send " + first.text + "'.";
     if (isOfTheLanguage(first.name) && !first.isCall)
         return "'" + first.text + "' is no command. What has a value gets it by '=': 'x = 5'.";
+    if (const std::string here = calledInParts(first.text); !here.empty())
+        return here;
     return "'" + first.text + "' is no command. A handler is called by 'send " + first.text + "', a function by 'get "
         + first.text + "(...)'.";
 }
@@ -391,7 +409,9 @@ std::vector<std::string> adviceForError(const std::string& error, const std::str
         return word.isCode && !word.isCall && !isOfTheLanguage(word.name)
             && (error.find(' ' + word.text + '.') != error.npos || error.find('"' + word.text + '"') != error.npos);
     });
-    if (unset != words.end())
+    if (unset != words.end() && !calledHere(unset->name).empty())
+        all.push_back(calledHere(unset->name));
+    else if (unset != words.end())
         all.push_back("'" + unset->text
                       + "' has no value there: a text needs its quotation marks, and what is to outlast"
                       + " its handler is '" + unset->text + " of this book'.");
@@ -406,12 +426,14 @@ std::vector<std::string> adviceForError(const std::string& error, const std::str
     if (says(
             {"Not a valid ", "Outside the range", "is not valid in this context", "is out of range", "File not found"}))
         all.push_back(valuesFor(words));
-    if (says({"Property not supported"}))
-        for (const Word& word : words)
-            if (const std::string owners = propertyCalled(word.name).owners; word.isCode && !owners.empty()) {
-                all.push_back("These have a '" + word.text + "': " + owners + '.');
-                break;
-            }
+    if (says({"Property not supported"})) {
+        const auto isIt = [](const Word& word) { return word.isCode && !propertyCalled(word.name).owners.empty(); };
+        auto property = std::ranges::find_if(words, [&](const Word& word) { return isIt(word) && word.behind != 'o'; });
+        if (property == words.end())
+            property = std::ranges::find_if(words, isIt);
+        if (property != words.end())
+            all.push_back("These have a '" + property->text + "': " + propertyCalled(property->name).owners + '.');
+    }
     all.push_back(causeOf(error));
     std::erase(all, "");
     return all;

@@ -68,14 +68,11 @@ std::string messageForPartsOf(const std::string& handler)
 {
     constexpr std::string_view others = " page book button mouse key field window left right up down ";
     std::string message;
-    for (size_t begin = 0, end; begin < handler.size(); begin = end) {
-        end = begin + 1;
-        while (end < handler.size() && !std::isupper(uint8_t(handler[end])))
-            end++;
-        const std::string part = AsciiLower(handler.substr(begin, end - begin)), here = calledHere(part);
+    for (const std::string& part : partsOfName(handler)) {
+        const std::string here = calledHere(part);
         if (here.starts_with("Here it is 'to handle"))
             message = here;
-        else if (others.find(' ' + part + ' ') == others.npos)
+        else if (others.find(' ' + part + ' ') == others.npos && handler.find('_') == handler.npos)
             return "";
     }
     return message;
@@ -179,9 +176,12 @@ std::optional<DoubtfulName> wrongUse(const std::string& name, const Uses& uses, 
     if ((name == "date" || name == "time") && uses.variables.count)
         return tell(uses.variables, "has no value. " + calledHere(name, true));
     const std::string here = calledHere(name, uses.calls > 0), command = formsOfCommand(name);
-    if (uses.values.count && formsOfFunction(name).empty() && !(here + command).empty())
+    if (uses.values.count && formsOfFunction(name).empty() && (isConstant(name) || !(here + command).empty()))
         return tell(uses.values,
-                    "is no function, and answers null. " + (here.empty() ? "It is written " + command + '.' : here));
+                    "is no function, and answers null."
+                        + (!here.empty()          ? ' ' + here
+                               : !command.empty() ? " It is written " + command + '.'
+                                                  : ""));
     const Places& properties = uses.propertiesSet.count ? uses.propertiesSet : uses.propertiesRead;
     if (here.empty()) {
         const std::string other = properties.count == uses.all && !isKnown ? propertyLike(name) : "";
@@ -269,13 +269,15 @@ std::vector<DoubtfulName> doubtfulNames(const std::vector<ScriptLine>& lines)
         }
         if ((mayBeElsewhere || uses.isDeclared) && other.empty())
             continue;
-        const std::string here = calledHere(name, isUnknownFunction);
+        std::string here = calledHere(name, isUnknownFunction);
         // What a book keeps may be for another one, or for later.
         const std::string& text = lines[*uses.line].text;
         const bool isKept = uses.propertiesSet.count == uses.all
             && (text.find(" of this book") != text.npos || text.find(" of this page") != text.npos);
         if (isKept && other.empty() && here.empty())
             continue;
+        if (here.empty() && other.empty())
+            here = calledInParts(uses.word);
         const std::string reason =
             isUnknownFunction ? "' is a function that no script here has, and answers null." : "' stands nowhere else.";
         const bool isOtherOwn = names.contains(inSmallLetters(other));

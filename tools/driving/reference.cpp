@@ -4,6 +4,7 @@
 
 #include "common/types.h"
 #include "platform/text.h"
+#include "tools/driving/scriptwords.h"
 
 #include <algorithm>
 #include <map>
@@ -134,6 +135,16 @@ std::string calledHere(const std::string& name, bool isCall)
     static const auto all = namesHere();
     const std::string here = isCall ? foundIn(all, name + "(...)") : "";
     return here.empty() ? foundIn(all, name) : here;
+}
+
+std::string calledInParts(const std::string& word)
+{
+    constexpr size_t shortest = 3;  // "box" can be anything
+    const std::vector<std::string> parts = partsOfName(word);
+    for (size_t left = parts.size(); parts.size() > 1 && left > 0; left--)
+        if (const std::string& part = parts[left - 1]; part.size() > shortest && !calledHere(part).empty())
+            return calledHere(part);
+    return "";
 }
 
 std::string formsOfCommand(const std::string& name)

@@ -8,6 +8,8 @@ namespace driving {
 
 // "Here it is 'charCount(t)'." for "length", and for what else people look for. Some mean another thing with brackets.
 std::string calledHere(const std::string& name, bool isCall = false);
+// What one of its parts is called here: "picture" of "insertPicture".
+std::string calledInParts(const std::string& word);
 // "'move [object] to place', 'move [object] by distance'"
 std::string formsOfCommand(const std::string& name);
 // "'round(number [, places])'"

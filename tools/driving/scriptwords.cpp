@@ -4,6 +4,7 @@
 
 #include "common/types.h"
 #include "platform/letters.h"
+#include "platform/text.h"
 #include "tools/driving/driving.h"
 
 #include <algorithm>
@@ -54,6 +55,20 @@ std::vector<Word> wordsIn(const std::string& line)
         at = end;
     }
     return words;
+}
+
+std::vector<std::string> partsOfName(const std::string& word)
+{
+    std::vector<std::string> parts;
+    for (size_t at = 0; at < word.size(); at++) {
+        const bool begins =
+            at == 0 || word[at - 1] == '_' || (std::isupper(uint8_t(word[at])) && !std::isupper(uint8_t(word[at - 1])));
+        if (begins && word[at] != '_')
+            parts.emplace_back();
+        if (word[at] != '_' && !parts.empty())
+            parts.back() += AsciiLower(word[at]);
+    }
+    return parts;
 }
 
 size_t placeOfHandlerName(const std::vector<Word>& words)

@@ -21,6 +21,9 @@ std::string inSmallLetters(const std::string& word);  // as scripts compare name
 
 std::vector<Word> wordsIn(const std::string& line);
 
+// "insert" and "picture" of "insertPicture".
+std::vector<std::string> partsOfName(const std::string& word);
+
 // Of "to get total a, b" and "notifyAfter enterPage": which word the handler's name is. 0: the line begins no handler.
 size_t placeOfHandlerName(const std::vector<Word>& words);
 
