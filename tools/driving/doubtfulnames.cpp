@@ -274,13 +274,13 @@ std::vector<DoubtfulName> doubtfulNames(const std::vector<ScriptLine>& lines)
         const std::string& text = lines[*uses.line].text;
         const bool isKept = uses.propertiesSet.count == uses.all
             && (text.find(" of this book") != text.npos || text.find(" of this page") != text.npos);
-        if (isKept && other.empty() && here.empty())
+        const bool isOtherOwn = names.contains(inSmallLetters(other));
+        if (isKept && !isOtherOwn && here.empty())
             continue;
         if (here.empty() && other.empty())
             here = calledInParts(uses.word);
         const std::string reason =
             isUnknownFunction ? "' is a function that no script here has, and answers null." : "' stands nowhere else.";
-        const bool isOtherOwn = names.contains(inSmallLetters(other));
         const std::string guess = !other.empty() && (here.empty() || isOtherOwn) ? " Is it '" + other + "'?"
             : !here.empty()                                                      ? ' ' + here
             : isUnknownFunction                                                  ? ""

@@ -72,7 +72,8 @@ void findLostValues(const std::vector<ScriptLine>& lines, std::vector<DoubtfulNa
             if (!word.isCode || !shared.contains(word.name))
                 continue;
             const bool isSet = word.beginsStatement() && word.behind == '=';
-            if (!lines[n].script && isSet)
+            const bool isAnswer = isSet && at + 1 < words.size() && words[at + 1].isCall;  // a timer's number
+            if (!lines[n].script && isSet && !isAnswer)
                 given.try_emplace(word.name, n, word.text);
             else if (!lines[n].script || (isSet && std::ranges::count(words, word.name, &Word::name) == 1)
                      || (at > 0 && words[at - 1].name == "into"))
