@@ -75,6 +75,9 @@ constexpr Habit habits[] = {
     {"\\ball »?(buttons|fields|objects|pages)\\b", "All that a page has are 'objects of this page'."},
     {"»for [\\d.]+ *s", "It is 'pause 2 seconds', on a line of its own."},
     {"\\bis (not )?(an? )?»number", "It is 'isType(real, x)'."},
+    {"^page »\"", "It is 'name of this page = \"map\"', or 'go to page \"map\"'."},
+    {"^(click|press) »", "It is 'send buttonClick to button \"a\"'."},
+    {"=.* »\\w+ of [^=]*=", "Each statement has a line of its own."},
     {"^»- ", "Comments begin with two hyphens: '-- a comment'."},
     {"^to (handle|get|set) \\w+»-", "A name is one word: 'highScore'."},
     {"^(?!draw|import|save).*»as (\"|')",
@@ -134,6 +137,7 @@ constexpr Habit vagueHabits[] = {
     {"^\\w+ ?»,.*=", "Each variable gets its value on a line of its own."},
     {"^(request|ask|[^\"]*=).*\" +»[\\w\"]", "Texts are joined by '&'."},
     {"= *[a-z]+( [a-z]+)* »[a-z]", "Texts stand in \"quotation marks\"."},
+    {"^\\w+ »\\w+ \\w+ \\w+[\\w ,']*[.!?]?$", "Texts stand in \"quotation marks\", and comments behind '--'."},
     {"\\(.*»;", "What a function takes is parted by commas."},
     {"\\$»|»\\$", "Names have no '$'."},
 };
@@ -415,10 +419,11 @@ std::vector<std::string> adviceForError(const std::string& error, const std::str
         all.push_back("'" + unset->text
                       + "' has no value there: a text needs its quotation marks, and what is to outlast"
                       + " its handler is '" + unset->text + " of this book'.");
-    if (!words.empty() && words[0].beginsStatement() && words[0].behind == '='
-        && !propertyCalled(words[0].name).owners.empty())
-        all.push_back("'" + words[0].text
-                      + "' alone is that of the script's own object: a variable needs another name.");
+    const auto given = std::ranges::find_if(
+        words, [](const Word& word) { return (word.beginsStatement() || word.before == '\n') && word.behind == '='; });
+    if (given != words.end() && !propertyCalled(given->name).owners.empty())
+        all.push_back("'" + given->text + "' alone is that of the script's own object: it is '" + given->text
+                      + " of selection', and a variable needs another name.");
     for (const Word& word : words)
         if (word.isQuoted && says({"Not a valid color"}) && error.find(' ' + word.text + '.') != error.npos
             && isOfTheLanguage(word.name))
@@ -427,7 +432,10 @@ std::vector<std::string> adviceForError(const std::string& error, const std::str
             {"Not a valid ", "Outside the range", "is not valid in this context", "is out of range", "File not found"}))
         all.push_back(valuesFor(words));
     if (says({"Property not supported"})) {
-        const auto isIt = [](const Word& word) { return word.isCode && !propertyCalled(word.name).owners.empty(); };
+        const auto isIt = [&](const Word& word) {
+            return word.isCode && (&word == words.data() || (&word)[-1].name != "of")
+                && !propertyCalled(word.name).owners.empty();
+        };
         auto property = std::ranges::find_if(words, [&](const Word& word) { return isIt(word) && word.behind != 'o'; });
         if (property == words.end())
             property = std::ranges::find_if(words, isIt);

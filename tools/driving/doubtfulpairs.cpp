@@ -106,6 +106,26 @@ void findItemsWithBlank(const std::vector<ScriptLine>& lines, std::vector<Doubtf
                                 " its commas."});
 }
 
+// "name = ..." below "draw ..." names the page.
+void findPropertiesOfPage(const std::vector<ScriptLine>& lines, std::vector<DoubtfulName>& doubtful)
+{
+    static const std::regex drawing("^\\s*draw\\s|\\bof selection *=", std::regex::icase),
+        property("^\\s*(name|script|position|size|bounds) *=", std::regex::icase);
+    std::smatch part;
+    bool isDrawn = false;
+    for (size_t n = 0; n < lines.size(); n++) {
+        const std::string& text = lines[n].text;
+        if (lines[n].script || text.size() >= longest)
+            continue;
+        if (isDrawn && std::regex_search(text, part, property))
+            doubtful.push_back({n,
+                                '\'' + part[1].str() + "' alone is that of the page. Here it is '" + part[1].str()
+                                    + " of selection'."});
+        else
+            isDrawn = std::regex_search(text, drawing);
+    }
+}
+
 // Scripts find only the first of two.
 void findSameNames(const std::vector<ScriptLine>& lines, std::vector<DoubtfulName>& doubtful)
 {
@@ -184,8 +204,8 @@ void findClosedFiles(const std::vector<ScriptLine>& lines, std::vector<DoubtfulN
 std::vector<DoubtfulName> doubtfulPairs(const std::vector<ScriptLine>& lines)
 {
     std::vector<DoubtfulName> doubtful;
-    for (const auto find :
-         {findOpenBackground, findItemsWithBlank, findSameNames, findUnknownObjects, findClosedFiles, findLostValues})
+    for (const auto find : {findOpenBackground, findItemsWithBlank, findPropertiesOfPage, findSameNames,
+                            findUnknownObjects, findClosedFiles, findLostValues})
         find(lines, doubtful);
     return doubtful;
 }

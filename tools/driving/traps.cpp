@@ -100,6 +100,8 @@ constexpr Trap inCode[] = {
 constexpr Trap inTexts[] = {
     {"\\n", "\"[^\"]*\\\\n[^\"]*\"", "'\\n' is shown as it stands. A new line is '\"one\" & CRLF & \"two\"'.",
      isNoPath},
+    {"dropdownitems", "\\bdropDownItems of [^=;]*= *\"[^\",]+(,[^\",]+)+\" *$",
+     "each of these items stands on a line: '\"one\" & CRLF & \"two\"'."},
     {"\\t", "\\b(text|caption) of [^=\"]*(\"[^\"]*\")?[^=\"]*= *\"[^\"]*\\\\t[^\"]*\"",
      "'\\t' is shown as it stands. A tab is '\"one\" & tab & \"two\"'.", isNoPath},
     {"<br", "\\btext of [^=\"]*(\"[^\"]*\")?[^=\"]*=.*<br */?>",
