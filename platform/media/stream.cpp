@@ -43,18 +43,23 @@ public:
     {
         return innermost
             && (innermost->stop_.stop_requested()
-                || (innermost->quick_.isOver() && (innermost->isOver() || IsBreakAsked())));
+                || (innermost->takesLong() && (innermost->isOver() || IsBreakAsked())));
     }
     // To decode takes long, too.
-    static bool isUnwanted() { return innermost && innermost->quick_.isOver() && IsBreakAsked(); }
+    static bool isUnwanted() { return innermost && innermost->takesLong() && IsBreakAsked(); }
 
 private:
+    using Clock = std::chrono::steady_clock;
+
+    // A slow disk keeps the user waiting without any work.
+    bool takesLong() const { return quick_.isOver() || Clock::now() > late_; }
     bool isOver() const { return whole_.isOver() || (outer_ && outer_->isOver()); }
 
     static inline thread_local const Reading* innermost = nullptr;
     const std::stop_token stop_;
     const WorkLimit quick_{100ms}, whole_;
     const Reading* const outer_;
+    const Clock::time_point late_ = outer_ ? outer_->late_ : Clock::now() + 5s;
 };
 constexpr std::chrono::seconds longestLook = 3s, longestStep = 1s;  // the index of a film of ten hours takes one or two
 
@@ -254,7 +259,7 @@ MediaTime Stream::endOfPackets(MediaTime told, const WorkLimit& limit)
     MediaTime end{};
     bool isTold = true;
     const AVRational unit = file_->streams[index_]->time_base;
-    for (MediaTime runUp = 1s; end == 0us && jumpTo(std::max(told - runUp, MediaTime())); runUp *= 4) {
+    for (MediaTime runUp = 1s; end == 0us && jumpTo(std::max(told - runUp, MediaTime()), To::AnyFrame); runUp *= 4) {
         while (isTold && !limit.isOver() && av_read_frame(file_.get(), packet_.get()) >= 0) {
             const int64_t stamp = packet_->pts != AV_NOPTS_VALUE ? packet_->pts : packet_->dts;
             if (packet_->stream_index == index_ && stamp != AV_NOPTS_VALUE)
@@ -285,12 +290,14 @@ void Stream::measure()
     }
 }
 
-bool Stream::jumpTo(MediaTime time)
+bool Stream::jumpTo(MediaTime time, To landing)
 {
     if (!codec_ || !timesHold_)
         return false;
     const int64_t stamp = av_rescale_q((origin_ + time).count(), microseconds, file_->streams[guide_]->time_base);
-    if (av_seek_frame(file_.get(), guide_, stamp, AVSEEK_FLAG_BACKWARD) < 0)
+    if (av_seek_frame(file_.get(), guide_, stamp,
+                      AVSEEK_FLAG_BACKWARD | (landing == To::AnyFrame ? AVSEEK_FLAG_ANY : 0))
+        < 0)
         return false;
     avcodec_flush_buffers(codec_.get());
     rest_.reset();

@@ -65,7 +65,9 @@ private:
     Stream(std::string nativePath, Kind kind) : path_(std::move(nativePath)), kind_(kind) {}
 
     bool rewind();
-    bool jumpTo(MediaTime time);
+    // One can be decoded only from a key frame on.
+    enum class To { KeyFrame, AnyFrame };
+    bool jumpTo(MediaTime time, To landing = To::KeyFrame);
     void feedDecoder(const WorkLimit& limit);
     bool decode(AVFrame& frame);
     MediaTime lengthOfFrame() const { return MediaTime(std::llround(1e6 / framesPerSecond_)); }
