@@ -18,6 +18,8 @@ using namespace std::chrono_literals;
 namespace platform {
 namespace {
 
+constexpr MediaTime farEnoughToJump = 500ms;
+
 size_t pixelsOf(const Frame& frame) { return size_t(frame.data->width) * size_t(frame.data->height); }
 
 }
@@ -40,10 +42,12 @@ Video::~Video() { DeleteDC(context_); }
 
 bool Video::goTo(MediaTime time, std::chrono::milliseconds patience)
 {
-    constexpr MediaTime rounding = 500us, farEnoughToJump = 500ms;
+    constexpr MediaTime rounding = 500us;
     time += rounding;
     std::unique_lock lock(mutex_);
-    const MediaTime before = shown_.frame.begin, last = std::exchange(asked_, time);
+    const MediaTime before = shown_.frame.begin;
+    takeReady();  // what has come on the way to the time before, and no more of that place
+    const MediaTime last = std::exchange(asked_, time);
     const bool isShown = isUpToDate() && shown_.frame.begin <= time;
     if (!isShown && (time < last || time > last + farEnoughToJump)) {
         ++course_;
@@ -108,6 +112,7 @@ void Video::decode(const std::stop_token& stop)
     PixelMaker maker(quarterTurns_);
     Frame frame, following;
     unsigned course = 0;
+    MediaTime target{};
     Clock::time_point moved = Clock::now();
     std::unique_lock lock(mutex_);
     const auto wait = [&](auto isOver) {
@@ -117,12 +122,14 @@ void Video::decode(const std::stop_token& stop)
     // Each round does something with `frame`, and goes on to the one that follows.
     while (!stop.stop_requested()) {
         const bool isOverdue = frame && Clock::now() > moved + longestStandstill;
-        if (course != course_ && !isOverdue) {
+        // It may have moved on since the last jump, as when somebody drags a position bar.
+        const bool isFarBehind = following && std::max(following.begin, target) + farEnoughToJump < asked_;
+        if ((course != course_ || isFarBehind) && !isOverdue) {
             course = course_;
-            const MediaTime to = asked_;
+            target = asked_;
             lock.unlock();
-            if (!following || following.begin > to || stream_.isJumpShorter(to))
-                following = stream_.approach(to);
+            if (!following || following.begin > target || stream_.isJumpShorter(target))
+                following = stream_.approach(target);
         } else if (!frame) {
             hasEnded_ = true;
             changed_.notify_all();
