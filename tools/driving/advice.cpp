@@ -62,6 +62,10 @@ constexpr Habit habits[] = {
     {"\\bpage (=|is) »(first|last)\\b", "It is 'if this page = last page'."},
     {"»(isn|aren|doesn)'t\\b", "It is 'is not'."},
     {"^[^=]+ »[-+*/] *\\d+$", "A value is changed by 'increment n by 2', or 'n = n * 2'."},
+    {"^pause \\d*»,", "Decimals have a point: '0.5'."},
+    {"^step .*»step *\\d", "It is 'step n from 1 to 10 by 2'."},
+    {"^if .*(=|is) *(\\w+|\"[^\"]*\") *», *\\w+ \\w",
+     "What follows the condition stands on lines of its own, up to an 'end'."},
     {"^(if|while|until) .*(=|is) *(\\w+|\"[^\"]*\") *»,", "Each side is whole: 'n = 1 or n = 2'."},
     {"= *\\w+'s »", "Texts stand in \"quotation marks\"."},
     {"^go to \\d+»,", "An object is moved by 'move self to 600,300'."},
@@ -278,7 +282,8 @@ std::string forMissingOf(const Place& place)
 std::string forMisspeltWord(const Place& place)
 {
     if (place.words.size() == 1 && place.last && place.at && place.at->behind == '='
-        && !isOfTheLanguage(place.last->name) && !isOfTheLanguage(place.at->name)) {
+        && !isOfTheLanguage(place.last->name) && !isOfTheLanguage(place.at->name)
+        && calledHere(place.last->name).empty()) {
         std::string second = place.at->text;
         second[0] = char(std::toupper(uint8_t(second[0])));
         return "A name is one word: '" + place.last->text + second + "'.";
