@@ -27,8 +27,8 @@ constexpr int64_t mostPixels = 8192 * 8192;
 constexpr MediaTime longest = 1000h;  // its milliseconds fit into 32 bits
 
 // The library reads on until it has found what it looks for, and a file may go on with nothing for gigabytes. While one
-// of these lives, files end for this thread after so much work, as soon as the user wants an end to what takes long, and
-// when the thread is to stop.
+// of these lives, files end for this thread after so much work, and as soon as nobody wants them: a thread that may be told
+// to stop hears it so, and that of the windows asks the user, once it takes long.
 class Reading {
 public:
     explicit Reading(std::chrono::seconds most, const std::stop_token& stop = {})
@@ -41,12 +41,13 @@ public:
 
     static int mustEnd(void*)
     {
-        return innermost
-            && (innermost->stop_.stop_requested()
-                || (innermost->takesLong() && (innermost->isOver() || IsBreakAsked())));
+        return innermost && (innermost->stop_.stop_requested() || innermost->isOver() || isUnwanted());
     }
     // To decode takes long, too.
-    static bool isUnwanted() { return innermost && innermost->takesLong() && IsBreakAsked(); }
+    static bool isUnwanted()
+    {
+        return innermost && !innermost->stop_.stop_possible() && innermost->takesLong() && IsBreakAsked();
+    }
 
 private:
     using Clock = std::chrono::steady_clock;
@@ -382,7 +383,7 @@ bool Stream::isJumpShorter(MediaTime time) const
 
 Frame Stream::seek(MediaTime time, const WorkLimit& limit)
 {
-    const Reading reading(longestLook);
+    const Reading reading(longestLook, stop);
     Frame frame = approach(time);
     while (frame && frame.end <= time && !limit.isOver()) {
         Frame following = next();
