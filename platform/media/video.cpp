@@ -70,7 +70,7 @@ bool Video::goTo(MediaTime time, std::chrono::milliseconds patience)
 bool Video::isLate()
 {
     const std::lock_guard lock(mutex_);
-    return !isUpToDate() && !hasEnded_;
+    return !isUpToDate() && (!hasEnded_ || !ready_.empty());
 }
 
 // What comes before the new course has led to the time is shown meanwhile.

@@ -27,8 +27,8 @@ public:
     bool goTo(MediaTime time, std::chrono::milliseconds patience);
     // Whether the frame of that time is still to come.
     bool isLate();
-    // When the next frame is due.
-    MediaTime nextChange() const { return shown_.until; }
+    // When the next frame is due. Never, once no more come.
+    MediaTime nextChange() const { return isUpToDate() ? shown_.until : MediaTime::max(); }
     // 0: there is no memory for it, or nothing to draw.
     HDC picture(SIZE size);
 

@@ -97,10 +97,25 @@ TEST_CASE("a frame that takes a while comes later, and holds up nobody")
     for (const int frame : {74, 3, 60, 59}) {
         player->seek(frame * 40ms);
         player->takeFrame(0ms);
+        std::this_thread::sleep_for(50ms);  // what is shown next may lie ready, and be the last
         while (player->untilChange())
             player->takeFrame(0ms);
         CHECK(frameOfPixel(GetPixel(player->picture({50, 32}), 49, 31)) == frame);
     }
+}
+
+TEST_CASE("who wants an end to a script still sees the film")
+{
+    const std::unique_ptr<Player> player(OpenPlayer(makeClip("far.mpg", "-g 70").c_str()));
+    const Replaced<std::chrono::nanoseconds> slowReads(testCostOfLook, 50ms);
+    std::atomic<uint8_t> wantsEnd = 1;
+    SetBreakFlag(&wantsEnd);
+    const AtExit forget([] { SetBreakFlag(nullptr); });
+    player->seek(70 * 40ms);
+    do
+        player->takeFrame(0ms);
+    while (player->untilChange());
+    CHECK(frameOfPixel(GetPixel(player->picture({50, 32}), 49, 31)) == 70);
 }
 
 TEST_CASE("a jump shows nothing more of the place that it leaves")
@@ -113,6 +128,21 @@ TEST_CASE("a jump shows nothing more of the place that it leaves")
     player->takeFrame(0ms);
     const int shown = frameOfPixel(GetPixel(player->picture({50, 32}), 49, 31));
     CHECK((shown == 10 || shown >= 48));
+}
+
+TEST_CASE("a film that is emptied on the disk keeps its picture, and leaves the processor alone")
+{
+    const std::string path = makeClip("emptied.mkv", "-c:v mpeg4 -c:a pcm_s16le", 10);
+    const std::unique_ptr<Player> player(OpenPlayer(path.c_str()));
+    std::filesystem::resize_file(path, 0);
+    player->seek(5s);
+    do
+        player->takeFrame(0ms);
+    while (player->untilChange());
+    CHECK(player->picture({50, 32}));
+    player->play(10s);
+    player->takeFrame(0ms);
+    CHECK(*player->untilChange() > 0s);
 }
 
 TEST_CASE("a small film with a minute of work for the processor keeps nobody waiting")
