@@ -62,6 +62,7 @@ constexpr Habit habits[] = {
     {"\\bpage (=|is) »(first|last)\\b", "It is 'if this page = last page'."},
     {"»(isn|aren|doesn)'t\\b", "It is 'is not'."},
     {"^[^=]+ »[-+*/] *\\d+$", "A value is changed by 'increment n by 2', or 'n = n * 2'."},
+    {"^transition [\\w ]*»", "An effect is a text: 'transition \"wipe left fast\" to next page'."},
     {"^pause \\d*»,", "Decimals have a point: '0.5'."},
     {"^step .*»step *\\d", "It is 'step n from 1 to 10 by 2'."},
     {"^if .*(=|is) *(\\w+|\"[^\"]*\") *», *\\w+ \\w",
@@ -447,7 +448,9 @@ std::vector<std::string> adviceForError(const std::string& error, const std::str
         if (property != words.end())
             all.push_back("These have a '" + property->text + "': " + propertyCalled(property->name).owners + '.');
     }
-    all.push_back(causeOf(error));
+    std::erase(all, "");
+    if (all.empty() || !says({"Outside the range"}))
+        all.push_back(causeOf(error));
     std::erase(all, "");
     return all;
 }

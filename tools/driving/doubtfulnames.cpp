@@ -164,7 +164,9 @@ std::optional<DoubtfulName> wrongUse(const std::string& name, const Uses& uses, 
     if (uses.counted.count && !uses.isGiven && !isKnown && !uses.isVariable && !hasOtherBooks
         && uses.propertiesSet.count)
         return tell(uses.counted,
-                    "is no number before something like '" + uses.word + " of this page = 0' has given it one.");
+                    isAboutProperty(calledHere(name))
+                        ? "is no property of the system. " + calledHere(name)
+                        : "is no number before something like '" + uses.word + " of this page = 0' has given it one.");
     if (uses.isVariable || (hasOtherBooks && !isKnown))
         return std::nullopt;
     if (uses.isFunction)
