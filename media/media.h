@@ -222,5 +222,8 @@ int mpGetAudioParms(MPMEDIABLOCK* block, MPAUDIOPARMS* audio);
 int mpSetAudioParms(MPMEDIABLOCK* block, const MPAUDIOPARMS* audio);
 int mpGetVideoParms(MPMEDIABLOCK* block, MPVIDEOPARMS* video);
 int mpSetVideoParms(MPMEDIABLOCK* block, const MPVIDEOPARMS* video);
+// For a drawing without a window: what the media shows in its rectangle, also where that lies outside of the window.
+// False: nothing.
+bool copyMediaPicture(MPMEDIABLOCK* block, HDC to, const RECT& place);
 
 #pragma GCC visibility pop

@@ -203,6 +203,12 @@ int mpGetVideoParms(MPMEDIABLOCK* block, MPVIDEOPARMS* video)
     return media != nullptr;
 }
 
+bool copyMediaPicture(MPMEDIABLOCK* block, HDC to, const RECT& place)
+{
+    const Media* const media = mediaThatHas(block, picture);
+    return media && media->screen->copyTo(to, place);
+}
+
 int mpSetVideoParms(MPMEDIABLOCK* block, const MPVIDEOPARMS* video)
 {
     const Media* const media = mediaThatHas(block, picture);

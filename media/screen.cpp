@@ -175,8 +175,32 @@ void Screen::draw(HDC context)
     RECT place = pictureRect();
     if (const RECT window = windowRect(); isChild())
         OffsetRect(&place, -window.left, -window.top);
+    drawPicture(context, place, extentOf(place));
+}
+
+bool Screen::copyTo(HDC context, const RECT& place)
+{
+    const RECT &room = parameters_.rect, picture = pictureRect();
+    if (!isShown_ || !isChild() || IsRectEmpty(&room))
+        return false;
+    const SIZE before = extentOf(room), now = extentOf(place);
+    const auto moved = [&](int x, int y) {
+        return POINT{place.left + int(int64_t{x - room.left} * now.cx / before.cx),
+                     place.top + int(int64_t{y - room.top} * now.cy / before.cy)};
+    };
+    const POINT from = moved(picture.left, picture.top), to = moved(picture.right, picture.bottom);
+    const SIZE size = {to.x - from.x, to.y - from.y};
+    const int level = SaveDC(context);
+    IntersectClipRect(context, place.left, place.top, place.right, place.bottom);
+    // Paper has many more pixels than the film.
+    drawPicture(context, {from.x, from.y, to.x, to.y}, size.cx > size_.cx || size.cy > size_.cy ? size_ : size);
+    return RestoreDC(context, level);
+}
+
+void Screen::drawPicture(HDC context, const RECT& place, SIZE wanted)
+{
     const SIZE size = extentOf(place);
-    const Picture picture = source_(size);
+    const Picture picture = source_(wanted);
     if (!picture.context)
         return;
     SetStretchBltMode(context, stretchModeForPhotos(size, picture.size));

@@ -31,6 +31,8 @@ public:
     void hide(WithEffect effect);
     // There is a new picture.
     void redraw();
+    // What lies in its place in a window, in another one of any size. False: nothing does.
+    bool copyTo(HDC context, const RECT& place);
 
 private:
     static LRESULT procedure(HWND window, uint32_t message, WPARAM wParam, LPARAM lParam);
@@ -40,6 +42,7 @@ private:
     RECT pictureRect() const;
     RECT windowRect() const;
     void draw(HDC context);
+    void drawPicture(HDC context, const RECT& place, SIZE wanted);
     void playEffect(const std::string& description);
 
     const SIZE size_;

@@ -258,24 +258,10 @@ void closeMediaEverywhere(OP stage, MPMEDIA media)
 
 void copyPicture(OP stage, HDC to, const RECT& pixels)
 {
-    const SavedContext saved;
     for (const CDBID view : viewsOf(stage)) {
         const Result<StageMedia> playing = mediaInView(stage, view);
-        MPMEDIABLOCK block = playing ? playing->block() : MPMEDIABLOCK();
-        MPVIDEOPARMS video;
-        if (!block.media || mpMediaSize(&block).cx <= 0 || !mpGetVideoParms(&block, &video) || !IsWindow(video.window))
-            continue;
-        const RECT from = video.rect;
-        RECT client;
-        GetClientRect(video.window, &client);
-        if (IsRectEmpty(&from) || std::min(from.left, from.top) < 0 || from.right > client.right
-            || from.bottom > client.bottom)
-            continue;
-        const HDC screen = GetDC(video.window);
-        StretchBlt(to, pixels.left, pixels.top, pixels.right - pixels.left, pixels.bottom - pixels.top, screen,
-                   from.left, from.top, from.right - from.left, from.bottom - from.top, SRCCOPY);
-        ReleaseDC(video.window, screen);
-        return;
+        if (MPMEDIABLOCK block = playing ? playing->block() : MPMEDIABLOCK(); copyMediaPicture(&block, to, pixels))
+            return;
     }
 }
 
