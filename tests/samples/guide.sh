@@ -133,7 +133,7 @@ refused 'get ask("Name?")\nrequest 1' "1: warning: 'ask' is no function, and ans
 refused 'color of this page = red\nrequest 1' "1: warning: 'color' is no property of the system. Here it is 'fillColor of self = red'"
 refused 'x = 7\nif x > 5 && x < 9\nend' "2: warning: '&&' joins texts."
 refused 'to handle tick\nend\nto handle a\n  tick\nend' "4: at the end of the line: Syntax error. A handler is called by 'send tick'."
-refused 'to handle a\n  beep lives + lives\nend\nsend a' $'2: warning: \'lives\' has no value: nothing in this handler gives it one.\n'"$work/bad.txt:"$'4: Not a number: lives.\n    2 - a in Page 1, bad.txt:2\n    \'lives\' has no value there'
+refused 'to handle a\n  beep lives + lives\nend\nsend a' $'2: warning: \'lives\' has no value: nothing in this handler gives it one. From elsewhere it comes as \'lives of this book\'.\n'"$work/bad.txt:"$'4: Not a number: lives.\n    2 - a in Page 1, bad.txt:2\n    \'lives\' has no value there'
 refused 'draw field from 0,0 to 900,900\nname of selection = "hint"\nto handle a\n  hint = 5\nend\nrequest 1' \
     "4: warning: 'hint' is a variable of this handler, which doesn't read it. Is 'text of field \"hint\"' meant?"
 refused 'to handle a\n  ask "Name?"\n  name = it\nend\nrequest 1' "3: warning: this gives the script's own object another name."

@@ -112,7 +112,8 @@ std::string doubtOf(const FlowVariable& variable, const Kept& kept, const std::s
         return word + " has no value yet here, for variables end with their handler. One that lasts is '"
             + variable.word + " of this page', and begins with '" + variable.word + " of this page = 0' outside.";
     if (variable.isNumber)
-        return word + " has no value: nothing in this handler gives it one.";
+        return word + " has no value: nothing in this handler gives it one. From elsewhere it comes as '"
+            + variable.word + " of this book'.";
     if (!variable.isRead && word.size() > 3 && quoted.contains(name))
         return "nobody reads " + word + ". Between quotation marks it is only letters: '\"Hello\" && " + variable.word
             + "'.";

@@ -78,6 +78,8 @@ constexpr Trap inCode[] = {
     {"this ", "\\b(text|caption) of [^=;]*=[^;]*& *this (page|book|background) *(&|;|$)",
      "this shows 'Page id 1 of Book ...'. Its name is 'name of this page'."},
     {"return", "& *return *(&|;|$)", "a new line is '\"one\" & CRLF & \"two\"'."},
+    {"to handle notify", "\\bto handle (notifyBefore|notifyAfter) +\\w",
+     "it is 'notifyBefore enterPage' or 'notifyAfter enterPage', without 'to handle'."},
     {"page number", "[=&] *page number *(&|;|$)", "it is 'pageNumber of this page'."},
     {"number of", "\\bnumber of (pages|items|words|chars|characters|textlines|lines)\\b",
      "it is 'pageCount of this book', 'itemCount(t)', 'wordCount(t)' or 'charCount(t)'."},
