@@ -94,8 +94,9 @@ void startPool(BlockOwner* blockOwner, uint64_t available)
     else if (available <= 0xFFFFF)
         blocksAtMost = 50, budget = 512000;
     else
-        // 100 segments are 6 MB: where that is nothing, a whole book may stay in memory.
-        blocksAtMost = available < (64 << 20) ? 100 : 32768, budget = available / 4 * 3;
+        // 100 segments are 6 MB: where that is nothing, a whole book may stay in memory. Most have a second place in the
+        // region for records with handles, and a quarter of it stays for scripts.
+        blocksAtMost = available < (64 << 20) ? 100 : 24576, budget = available / 4 * 3;
 }
 
 Result<uint16_t> ObjPoolAlloc()
