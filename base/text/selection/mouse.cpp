@@ -74,9 +74,6 @@ DragEdge mouseDrag(CurrentText& text, POINT point)
         keepWithin(point.y, area.top, area.bottom - 1);
     else if (text.scrollsSideways())
         keepWithin(point.x, area.left + field.firstIndent, area.right - field.rightIndent);
-    // A line that shows in part comes into view with the next tick, however often the mouse moves until then.
-    if (const int partial = text.lastVisibleLine(); edge == DragEdge::Behind && partial < text.lineCount())
-        point.y = std::min<int>(point.y, text.lineTop(partial) - 1);
     text.caretFromPoint(point.x, point.y);
     if (drag.firstWord)
         growByWords(text);
