@@ -378,7 +378,11 @@ bool Stream::isJumpShorter(MediaTime time) const
     AVStream& stream = *file_->streams[index_];
     const int64_t stamp = av_rescale_q((origin_ + time).count(), microseconds, stream.time_base);
     const AVIndexEntry* const key = avformat_index_get_entry_from_timestamp(&stream, stamp, AVSEEK_FLAG_BACKWARD);
-    return time > reached_ + farWithoutIndex || (key && timeOf(key->timestamp, stream.time_base) - origin_ > reached_);
+    if (key && timeOf(key->timestamp, stream.time_base) - origin_ > reached_)
+        return true;
+    // Some are made while the file is read, and tell nothing of what lies behind.
+    const bool isIndexed = avformat_index_get_entry_from_timestamp(&stream, stamp, AVSEEK_FLAG_ANY);
+    return !isIndexed && time > reached_ + farWithoutIndex;
 }
 
 Frame Stream::seek(MediaTime time, const WorkLimit& limit)
