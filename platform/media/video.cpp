@@ -105,8 +105,8 @@ void Video::decode(const std::stop_token& stop)
 {
     using Clock = std::chrono::steady_clock;
     constexpr size_t mostReady = 3, pixelsOfLarge = 4096 * 2160;
-    // After so long without a picture one comes, whichever is there: a film that is too much for the processor falls
-    // behind its sound, but is seen. So is the way to a far place.
+    // After so long without a picture one comes that is nearer than the last: a film that is too much for the processor
+    // falls behind its sound, but is seen. So is the way to a far place.
     constexpr auto longestStandstill = 100ms;
     stream_.stop = stop;
     PixelMaker maker(quarterTurns_);
@@ -121,7 +121,7 @@ void Video::decode(const std::stop_token& stop)
     };
     // Each round does something with `frame`, and goes on to the one that follows.
     while (!stop.stop_requested()) {
-        const bool isOverdue = frame && Clock::now() > moved + longestStandstill;
+        const bool isOverdue = frame && Clock::now() > moved + longestStandstill && isNearer(frame);
         // It may have moved on since the last jump, as when somebody drags a position bar.
         const bool isFarBehind = following && std::max(following.begin, target) + farEnoughToJump < asked_;
         if ((course != course_ || isFarBehind) && !isOverdue) {
@@ -147,7 +147,7 @@ void Video::decode(const std::stop_token& stop)
             if (picture.size.cx > 0)
                 picture.pixels = maker.make(*picture.frame.data, picture.size, std::move(spare));
             lock.lock();
-            if (course == course_ || isOverdue)
+            if (course == course_ || isNearer(picture.frame))
                 ready_.push_back(std::move(picture));
             changed_.notify_all();
             moved = Clock::now();

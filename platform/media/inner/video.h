@@ -44,6 +44,8 @@ private:
     void decode(const std::stop_token& stop);
     void takeReady();
     bool isUpToDate() const { return shown_.course == course_ && shown_.until > asked_; }
+    // To the time that is asked for. Who steps back from one frame to the last sees no key frame from far before.
+    bool isNearer(const Frame& frame) const { return abs(frame.begin - asked_) < abs(shown_.frame.begin - asked_); }
 
     // The thread's.
     Stream stream_;
@@ -56,12 +58,12 @@ private:
     std::deque<Picture> ready_;
     std::shared_ptr<Surface> spare_;
     bool hasEnded_ = false;  // no more frames come in this course
+    Picture shown_;          // only the caller changes it
 
     // The caller's.
     const int quarterTurns_;
     const double pixelAspect_;
     SIZE size_;
-    Picture shown_;
     PixelMaker maker_;
     std::shared_ptr<Surface> drawn_;
     HDC context_ = 0;

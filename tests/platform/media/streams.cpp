@@ -104,6 +104,21 @@ TEST_CASE("a frame that takes a while comes later, and holds up nobody")
     }
 }
 
+TEST_CASE("who steps back by one frame sees nothing from far before, where the decoder has to begin")
+{
+    const std::unique_ptr<Player> player(
+        OpenPlayer(makeClip("onekey.mp4", "-c:v libx264 -g 9999 -sc_threshold 0 -an", 200).c_str()));
+    constexpr int frame = 59 * 80 + 40;
+    player->seek(frame * 40ms);
+    player->takeFrame(10s);
+    player->seek((frame - 1) * 40ms);
+    do {
+        player->takeFrame(0ms);
+        const int shown = frameOfPixel(GetPixel(player->picture({50, 32}), 49, 31));
+        CHECK((shown == 40 || shown == 39));
+    } while (player->untilChange());
+}
+
 TEST_CASE("who wants an end to a script still sees the film")
 {
     const std::unique_ptr<Player> player(OpenPlayer(makeClip("far.mpg", "-g 70").c_str()));
