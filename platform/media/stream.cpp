@@ -219,9 +219,12 @@ std::optional<Stream> Stream::open(const std::string& nativePath, Kind kind)
 bool Stream::rewind()
 {
     constexpr double usualRate = 25;
+    DecoderPart<AVFormatContext> opened = openFile(path_, kind_);
+    if (!opened && file_)
+        return jumpTo(0us);  // deleted meanwhile, but still open here
     rest_.reset();
     reached_ = 0us;
-    file_ = openFile(path_, kind_);
+    file_ = std::move(opened);
     index_ = file_ ? findStream(*file_, kind_) : -1;
     if (index_ < 0)
         return codec_.reset(), false;

@@ -145,6 +145,18 @@ TEST_CASE("a jump shows nothing more of the place that it leaves")
     CHECK((shown == 10 || shown >= 48));
 }
 
+TEST_CASE("a film that is deleted while it is open begins again")
+{
+    const std::string path = makeClip("deleted.mpg", "-bf 2");
+    const std::unique_ptr<Player> player(OpenPlayer(path.c_str()));
+    std::filesystem::remove(path);
+    for (const int frame : {50, 0, 50}) {
+        player->seek(frame * 40ms);
+        player->takeFrame(10s);
+        CHECK(frameOfPixel(GetPixel(player->picture({50, 32}), 49, 31)) == frame);
+    }
+}
+
 TEST_CASE("a film that is emptied on the disk keeps its picture, and leaves the processor alone")
 {
     const std::string path = makeClip("emptied.mkv", "-c:v mpeg4 -c:a pcm_s16le", 10);
