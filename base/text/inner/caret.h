@@ -46,8 +46,7 @@ public:
     void placeCaret(int line);
     // Between two lines it takes the upper one, unless it stands before the anchor.
     void caretLineFromPos();
-    // Scrolls nothing, not even to a line that shows only in part: the mouse would point at other words before its
-    // button is up, or at the second click. Such a line comes into view with the next key.
+    // Moves it, and scrolls when that line shows only in part.
     void caretFromPoint(int x, int y);
     // Makes the line of a list the caret line, with anchor and caret round it.
     void selectCaretLine(int line);
@@ -104,6 +103,7 @@ private:
     bool moveTopLine(int line);
     bool scrollTo(int line);
     void moveCaret(int position, int line);
+    void revealLastLine();
     void scrollToEnd();
     void scrollSidewaysTo(int caret);
 

@@ -110,6 +110,14 @@ bool CurrentText::scrollPageDown() { return scrollTo(std::max(topLine(), std::mi
 
 bool CurrentText::scrollPageUp() { return scrollTo(lineBeforeHeight(topLine(), textHeight())); }
 
+void CurrentText::revealLastLine()
+{
+    if (record_->singleLine)
+        scrollToEnd();
+    else if (const int line = lastVisibleLine(); line < lineCount())
+        moveTopLine(topLineShowing(line));
+}
+
 void CurrentText::scrollToStart()
 {
     moveTopLine(0);

@@ -170,6 +170,8 @@ void CurrentText::caretFromPoint(int x, int y)
         return;
     const int under = record_->singleLine ? 0 : lineAtY(y);
     const int line = std::min(under, lineCount() - 1);
+    if (line > topLine() && line == lastVisibleLine())
+        revealLastLine();
     const CharPlace place = charFromX(line, under > line ? INT_MAX : x);
     selection().caret = uint16_t(place.position);
     selection().caretLine = line;

@@ -25,6 +25,8 @@ struct Drag {
     bool beepsAtLimit = false;
     POINT point;
     std::optional<Span> firstWord;  // stays selected while the selection grows by words
+    // The press has brought this line into view, above the mouse. That still means it, until it has left it.
+    std::optional<int> revealed;
 };
 
 Drag drag;
@@ -74,6 +76,16 @@ DragEdge mouseDrag(CurrentText& text, POINT point)
         keepWithin(point.y, area.top, area.bottom - 1);
     else if (text.scrollsSideways())
         keepWithin(point.x, area.left + field.firstIndent, area.right - field.rightIndent);
+    // A line that shows in part comes into view with the next tick, however often the mouse moves until then.
+    if (const int partial = text.lastVisibleLine(); edge == DragEdge::Behind && partial < text.lineCount())
+        point.y = std::min<int>(point.y, text.lineTop(partial) - 1);
+    if (drag.revealed) {
+        const int top = text.lineTop(*drag.revealed);
+        if (edge == DragEdge::Inside && point.y >= top)
+            point.y = std::min<int>(point.y, top + text.line(*drag.revealed).height() - 1);
+        else
+            drag.revealed.reset();
+    }
     text.caretFromPoint(point.x, point.y);
     if (drag.firstWord)
         growByWords(text);
@@ -85,7 +97,10 @@ void mouseDown(CurrentText& text, POINT point, unsigned keys)
     TEXTSELSTATE& selection = text.selection();
     setInsertFont(text, 0);
     selection.hotwordCached = false;
+    const int topLine = text.topLine();
     text.caretFromPoint(point.x, point.y);
+    if (text.topLine() != topLine)
+        drag.revealed = selection.caretLine;
     if (!(keys & MK_SHIFT))
         selection.anchor = selection.caret;
 }
@@ -115,7 +130,8 @@ bool press(CurrentText& text, StoreMessage message, POINT point, unsigned keys)
             .going = true,
             .beepsAtLimit = !text.field().dropDown,
             .point = point,
-            .firstWord = {}};
+            .firstWord = {},
+            .revealed = message == StoreMessage::MouseDown ? std::nullopt : drag.revealed};
     if (scrollBarPress(text, point.x, point.y))
         return true;
     if (message == StoreMessage::MouseDown)
@@ -131,7 +147,8 @@ void mouseUp(CurrentText& text, POINT point)
         scrollBarRelease(text, point.y);
     else if (drag.going && point != drag.point)
         mouseDrag(text, point);
-    drag = {};
+    // The second press of a double click is for the same line.
+    drag = {.revealed = drag.revealed};
 }
 
 void stepBack(CurrentText& text)
