@@ -148,7 +148,9 @@ void mouseUp(CurrentText& text, POINT point)
     else if (drag.going && point != drag.point)
         mouseDrag(text, point);
     // The second press of a double click is for the same line.
-    drag = {.revealed = drag.revealed};
+    const std::optional<int> revealed = drag.revealed;
+    drag = {};
+    drag.revealed = revealed;
 }
 
 void stepBack(CurrentText& text)
