@@ -62,6 +62,8 @@ refused 'script of this page =\n| to get a\n|   return 1 + item 2 of q\n| end\n|
 refused 'script of this page =\n| to handle a\n|   lsit = 1 -- of all\n| end\nrequest 1' "3: warning: 'lsit' stands nowhere else."
 refused 'system price\nprice = 5\nscript of this page =\n| to handle a\n|   system price\n|   beep price\n| end\nrequest 1' \
     "2: warning: 'price' is empty once the book is opened again."
+refused 'draw field from 300,300 to 900,600\nname of selection = "a"\nscript of this page =\n| to handle b\n|   beep text of field "a"\n| end\nrequest 1' \
+    "2: warning: nobody can type in this field"
 refused 'x = cuont("a") + cuont("b")\nrequest 1' "1: warning: 'cuont' is a function that no script here has"
 refused 'to get a\n  return 5\nend\na() + 1 --> 6\na() --> 6' "5: The value is \"5\", and not \"6\"."
 refused 'script of this page =\nto handle a\nend' "1: A text is missing behind the \"=\"."
@@ -150,8 +152,9 @@ refused 'script of this page =\n| to handle a\n|   send a\n| end\nsend a' "5: Ca
 (($(wc -l <<< "$said") < 30))
 refused 'script of this page =\n| to handle a\n|   z = null; script of self = "-- new" & CRLF & script of self\n|   x = 1 / z\n| end\nsend a' \
     $'6: Not a number: "".\n    4 - a in Page 1'
-refused 'sysSuspend = false\ngo to page 99\nsysSuspend = true\nrequest sysErrorNumber' \
-    $'2: warning: this has left error 8011 (Cannot find page number 99.). Usually the book has fewer pages.\n'"$work/bad.txt:4: This opens a dialog, and nobody is there to answer it: 8011"
+refused 'sysSuspend = false\ngo to page 99\nsysSuspend = true\nrequest sysErrorNumber' "4: This opens a dialog, and nobody is there to answer it: 8011"
+refused 'sysSuspend = false\ngo to page 99\nsysSuspend = true\nrequest 1' \
+    $'2: warning: this has left error 8011 (Cannot find page number 99.). Usually the book has fewer pages.\n'"$work/bad.txt:4: This opens a dialog, and nobody is there to answer it: 1"
 refused 'local x -- "a number"\nput 5 into x -- it\nrequest x' "3: This opens a dialog, and nobody is there to answer it: 5"
 refused 'date = 7\nput 8 after date\nrequest date' "3: This opens a dialog, and nobody is there to answer it: 78"
 refused 'h = “a -- b”; i = 5; put 3 into item 2 of g\nrequest i & g' "2: This opens a dialog, and nobody is there to answer it: 5,3"

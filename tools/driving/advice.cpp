@@ -26,6 +26,7 @@ constexpr Habit habits[] = {
     {"^else »if", "Below 'else' another 'if' has a line and an 'end' of its own. Or take 'conditions'."},
     {"^else »when", "'when' stands without 'else'."},
     {"^\\w+ *--»$", "It is 'decrement n'."},
+    {"^next »\\w+$", "A loop ends with 'end'."},
     {"^end »until", "'until' ends a 'do', without 'end'."},
     {"^to »notify", "It is 'notifyAfter enterPage', without 'to'."},
     {"(= *|to |by |from )\\((-?\\d+ *,? *)+»,", "Places and colours have no brackets: '600,300', '255,0,0'."},
@@ -122,7 +123,8 @@ constexpr Habit habits[] = {
     {"»! *[a-z(]", "It is 'not'."},
     {"»\\|\\|", "It is 'or'."},
     {"»\\?", "It is an 'if' on lines of its own."},
-    {"\\w\\d»:\\w\\d", "There are no cells. A list is a text: 'sum(\"1,2,3\")'."},
+    {"\\d»:\\d", "A time is a text, '\"12:00\"', which 'format time t as \"seconds\"' makes a number."},
+    {"[a-z]\\d»:[a-z]\\d", "There are no cells. A list is a text: 'sum(\"1,2,3\")'."},
     {"\\[.*»:", "Parts of a text are 'chars 2 to 4 of t', 'item 2 of t'."},
     {"»:", "No colon stands here."},
     {"»#[0-9a-f]{6}", "Colours are three numbers up to 255: 'rgbFill of self = 255,0,0'."},
@@ -449,8 +451,12 @@ std::vector<std::string> adviceForError(const std::string& error, const std::str
             all.push_back("These have a '" + property->text + "': " + propertyCalled(property->name).owners + '.');
     }
     std::erase(all, "");
+    // "Hello, " is neither a place nor a decimal number.
+    constexpr std::string_view number = "Not a number: ";
+    const size_t value = error.find(number) + number.size();
+    const bool isText = says({"Not a number: "}) && std::isalpha(uint8_t(error[value])) && !says({" id "});
     if (all.empty() || !says({"Outside the range"}))
-        all.push_back(causeOf(error));
+        all.push_back(causeOf(isText ? "Not a number: text." : error));
     std::erase(all, "");
     return all;
 }

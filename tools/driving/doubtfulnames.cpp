@@ -182,7 +182,7 @@ std::optional<DoubtfulName> wrongUse(const std::string& name, const Uses& uses, 
         return tell(uses.values,
                     "is no function, and answers null."
                         + (!here.empty()          ? ' ' + here
-                               : !command.empty() ? " It is written " + command + '.'
+                               : !command.empty() ? ' ' + howToWrite(name)
                                                   : ""));
     const Places& properties = uses.propertiesSet.count ? uses.propertiesSet : uses.propertiesRead;
     if (here.empty()) {
@@ -193,7 +193,7 @@ std::optional<DoubtfulName> wrongUse(const std::string& name, const Uses& uses, 
     if (!uses.isCalled() && here.starts_with("Here it is 'to handle") && systemMessage(name).empty())
         return DoubtfulName{*uses.line, '\'' + uses.word + "' is no message of the system. " + here};
     if ((isKnown || isAboutProperty(here)) && !isProperty(name)
-        && !uses.propertiesSet.count != !uses.propertiesRead.count)
+        && !uses.propertiesSet.count != !uses.propertiesRead.count && (uses.propertiesSet.count || !uses.isGiven))
         return tell(properties, "is no property of the system. " + here);
     if (!isKnown && uses.variables.count == uses.all)
         return tell(uses.variables, "means nothing here. " + here);

@@ -315,6 +315,7 @@ std::string lineOfRunningHandler()
 
 // What a statement that asks for the last error finds there. All others begin without one.
 uint16_t lastFailure = 0;
+bool asksForErrors = false;  // some text does
 
 // What a value is just now. "" where it is none, and nobody hears of the error.
 std::string probe(const std::string& expression)
@@ -474,7 +475,8 @@ void run(const Source& statement, const std::vector<Source>& quoted)
             if (lastFailure == uint16_t(Outcome::Cancel))
                 failForPicture(statement);
             // Commands for files above all only note failures. That a clip was closed already is none.
-            if (lastFailure > uint16_t(Outcome::Answered) && Status(lastFailure) != Status::MediaNotOpen) {
+            if (lastFailure > uint16_t(Outcome::Answered) && Status(lastFailure) != Status::MediaNotOpen
+                && !asksForErrors) {
                 const std::string cause = causeOf(lastErrorText());
                 tell(line, "warning: this has left " + lastErrorText() + (cause.empty() ? "" : ". " + cause));
             }
@@ -643,6 +645,9 @@ void findDoubtfulNames()
     for (const auto find : {doubtfulNames, doubtfulVariables, doubtfulPairs})
         for (const DoubtfulName& name : find(all.lines))
             warnings.emplace(all.places[name.line], "warning: " + name.reason);
+    asksForErrors = std::ranges::any_of(all.lines, [](const ScriptLine& each) {
+        return !each.script && AsciiLower(each.text).find("syserror") != std::string::npos;
+    });
     for (const ScriptLine& each : all.lines)
         if (const std::vector<Word> words = wordsIn(each.text); placeOfHandlerName(words) == 2 && each.isScript)
             ownNames[words[2].name] = words[1].name;
@@ -700,6 +705,15 @@ std::optional<std::pair<std::string, std::string>> exampleIn(const std::string& 
     return std::nullopt;
 }
 
+// The value as it stands there: curly marks are letters in it.
+std::string valueAsWritten(const std::string& line, const std::string& straight)
+{
+    std::string value = line;
+    while (value.find("-->") != value.npos && withStraightQuotes(value) != straight)
+        value = value.substr(std::min(value.size(), value.find_first_not_of(" \t", value.find("-->") + 3)));
+    return value;
+}
+
 void checkExample(const std::string& expression, const std::string& expected)
 {
     const Source whole = withVariables({{"get " + expression}, {line}});
@@ -733,7 +747,7 @@ void runText(const Text& text)
                 continue;
             }
             if (const auto example = exampleIn(withStraightQuotes(lines[at]))) {
-                checkExample(example->first, example->second);
+                checkExample(example->first, valueAsWritten(lines[at], example->second));
                 at++;
                 continue;
             }
@@ -820,7 +834,9 @@ void fillBook()
         if (!IsWindowEnabled(mainFrame()))
             fail(line,
                  "This opens a dialog, and nobody is there to answer it" + toUtf8(textOf(GetActiveWindow()))
-                     + runningHandlers());
+                     + (runningHandlers().empty() ? "\n    What the reader is to see stands in a handler, like 'to "
+                                                    "handle enterBook' in the book's script."
+                                                  : runningHandlers()));
     });
     for (Text& text : texts) {
         file = text.path;

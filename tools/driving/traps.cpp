@@ -29,9 +29,8 @@ bool isOther(const Found& found, const OwnNames& own) { return !isOwn(found, own
 bool isVariable(const Found& found, const OwnNames&) { return !isOfTheLanguage(inSmallLetters(found[1])); }
 bool isNoPath(const Found& found, const OwnNames&)
 {
-    static const std::regex paths(
-        "\\b[a-z]:\\\\|\\.\\w{2,4}\"|[.\\w]\\\\[a-z]+\\\\|file|path|book|import|clip|folder|director",
-        std::regex::icase);
+    static const std::regex paths("\\b[a-z]:\\\\|\\.\\w{2,4}\"|file|path|book|import|clip|folder|director",
+                                  std::regex::icase);
     return !std::regex_search(found.prefix().str() + found.str() + found.suffix().str(), paths);
 }
 
@@ -59,8 +58,8 @@ constexpr Trap inCode[] = {
      "\\b(if|while|until|when|and|or|not) *\\(? *\\w+ *(\"\"|self|target) is (not "
      ")?(visible|hidden|enabled|checked)\\b",
      "the property stands in front: 'if checked of button \"a\"', 'if not visible of field \"a\"'."},
-    {"\",", "\\b(text|caption) of [^=;]*=[^;(]*\"\" *, *\\w", "texts are joined by '&'. A comma makes a list."},
-    {", \"", "\\b(text|caption) of [^=;]*=[^;(]*\\w *, *\"\"", "texts are joined by '&'. A comma makes a list."},
+    {"\",", "\\b(text|caption) of [^=;(<>]*=[^;(]*\"\" *, *\\w", "texts are joined by '&'. A comma makes a list."},
+    {", \"", "\\b(text|caption) of [^=;(<>]*=[^;(]*\\w *, *\"\"", "texts are joined by '&'. A comma makes a list."},
     {"f\"", "[=&(,] *f\"", joined},
     {"none", "(?:^|;) *(\\w+) *= *none *(?:;|$)", "'none' is a text like any other. Nothing is 'null'.", isVariable},
     {"=", "(?:^|;) *\\w+ *= *([a-z]\\w*) *= *(?:\\d+|\"\"|null|true|false) *(?:;|$)",
@@ -85,6 +84,7 @@ constexpr Trap inCode[] = {
     {"page number", "[=&] *page number *(&|;|$)", "it is 'pageNumber of this page'."},
     {"number of", "\\bnumber of (pages|items|words|chars|characters|textlines|lines)\\b",
      "it is 'pageCount of this book', 'itemCount(t)', 'wordCount(t)' or 'charCount(t)'."},
+    {"*", "\\b(text|caption) of [^=;(<>]*=[^;(,]*[*/] *\\d+,\\d+ *(;|$)", "decimals have a point: '2.5'."},
     {"0,", "[*/^] *0,[1-9]", "decimals have a point: '0.5'."},
     {"(", "\\b(round|truncate|floor|ceiling|abs|sqrt)\\(\\d+,\\d", "decimals have a point: '3.5'."},
     {"round(", "\\bround\\([^()]*, *[1-9]\\)", "this rounds to tens or hundreds. Two decimals are 'round(x, -2)'."},
@@ -114,10 +114,9 @@ constexpr Trap inTexts[] = {
      "this is true or false, and no text."},
     {"\\t", "\\b(text|caption) of [^=\"]*(\"[^\"]*\")?[^=\"]*= *\"[^\"]*\\\\t[^\"]*\"",
      "'\\t' is shown as it stands. A tab is '\"one\" & tab & \"two\"'.", isNoPath},
-    {"<br", "\\btext of [^=\"]*(\"[^\"]*\")?[^=\"]*=.*<br */?>",
-     "this is shown as it stands. A new line is '\"one\" & CRLF & \"two\"'."},
-    {"</", "\\btext of [^=\"]*(\"[^\"]*\")?[^=\"]*=.*\"[^\"]*</(b|i|u|p|h1)>",
-     "this is shown as it stands. It is 'fontStyle of word 1 of text of field \"a\" = \"bold\"'."},
+    {"<", "\\btext of [^=\"]*(\"[^\"]*\")?[^=\"]*=.*\"[^\"]*<(br */?|/(b|i|u|p|h1))>",
+     "this is shown as it stands. A new line is '\"one\" & CRLF & \"two\"', and bold letters are 'fontStyle of word 1 "
+     "of text of field \"a\" = \"bold\"'."},
     {" & ", "\\bcaption of [^=\"]*(\"[^\"]*\")?[^=\"]*= *\"[^\"]* & [^\"]*\"",
      "one '&' underlines the next letter, and '&&' shows one."},
     {"\" \"", "\\b(if|while|until|when) text of [^=]*(=|\\bis) *\" +\"", "a blank is no empty text: that is 'null'."},
