@@ -26,7 +26,7 @@ constexpr Habit habits[] = {
     {"^else »if", "Below 'else' another 'if' has a line and an 'end' of its own. Or take 'conditions'."},
     {"^else »when", "'when' stands without 'else'."},
     {"^\\w+ *--»$", "It is 'decrement n'."},
-    {"^next »\\w+$", "A loop ends with 'end'."},
+    {"^next »(?!page)\\w+$", "A loop ends with 'end'."},
     {"^end »until", "'until' ends a 'do', without 'end'."},
     {"^to »notify", "It is 'notifyAfter enterPage', without 'to'."},
     {"(= *|to |by |from )\\((-?\\d+ *,? *)+»,", "Places and colours have no brackets: '600,300', '255,0,0'."},
