@@ -62,8 +62,6 @@ refused 'script of this page =\n| to get a\n|   return 1 + item 2 of q\n| end\n|
 refused 'script of this page =\n| to handle a\n|   lsit = 1 -- of all\n| end\nrequest 1' "3: warning: 'lsit' stands nowhere else."
 refused 'system price\nprice = 5\nscript of this page =\n| to handle a\n|   system price\n|   beep price\n| end\nrequest 1' \
     "2: warning: 'price' is empty once the book is opened again."
-refused 'draw field from 300,300 to 900,600\nname of selection = "a"\nscript of this page =\n| to handle b\n|   beep text of field "a"\n| end\nrequest 1' \
-    "2: warning: nobody can type in this field"
 refused 'x = cuont("a") + cuont("b")\nrequest 1' "1: warning: 'cuont' is a function that no script here has"
 refused 'to get a\n  return 5\nend\na() + 1 --> 6\na() --> 6' "5: The value is \"5\", and not \"6\"."
 refused 'script of this page =\nto handle a\nend' "1: A text is missing behind the \"=\"."

@@ -106,61 +106,6 @@ void findItemsWithBlank(const std::vector<ScriptLine>& lines, std::vector<Doubtf
                                 " its commas."});
 }
 
-// A new field is locked. One whose text scripts only read, or empty, is meant to be typed in.
-void findLockedFields(const std::vector<ScriptLine>& lines, std::vector<DoubtfulName>& doubtful)
-{
-    static const std::regex naming("^\\s*name of selection *= *\"([^\"]+)\" *$", std::regex::icase),
-        giving("\\b(after|into|before|onto|increment|decrement|set|fill|format|clear) $");
-    std::vector<std::string> texts;
-    for (const ScriptLine& line : lines)
-        texts.push_back(AsciiLower(line.text));
-    std::map<std::string, size_t> drawn;  // fields that get nothing but a place and a name: the line
-    std::string last;
-    std::smatch part;
-    bool isNewField = false;
-    for (size_t n = 0; n < lines.size(); n++) {
-        const std::string& text = texts[n];
-        const auto has = [&text](std::initializer_list<const char*> some) {
-            return std::ranges::any_of(some, [&](const char* one) { return text.find(one) != text.npos; });
-        };
-        if (has({"field (", "objects of", "import ", "sysbook", "book \"", "viewer"}))
-            return;
-        if (lines[n].script || text.size() >= longest)
-            continue;
-        if (has({"draw ", "newpage"})) {
-            isNewField = text.starts_with("draw field ");
-            last = "";
-        } else if (isNewField && std::regex_search(text, part, naming)) {
-            last = part[1];
-            drawn.emplace(last, n);
-        } else if (isNewField
-                   && has(
-                       {"activated of selection", "text of selection", "script of selection", "type of selection"})) {
-            isNewField = false;
-            drawn.erase(last);
-        }
-    }
-    for (const auto& [name, line] : drawn) {
-        const std::string field = "text of field \"" + name + '"';
-        bool isRead = false, isGiven = false;
-        for (size_t n = 0; n < texts.size(); n++)
-            for (size_t at = texts[n].find('"' + name + '"'); n != line && at != std::string::npos;
-                 at = texts[n].find('"' + name + '"', at + 1)) {
-                const size_t end = at + name.size() + 2, begin = end - std::min(end, field.size());
-                const std::string before = texts[n].substr(0, begin), behind = texts[n].substr(end);
-                const bool isFirst = before.find_first_not_of(" \t") == before.npos;
-                if (texts[n].compare(begin, field.size(), field) != 0 || !lines[n].script
-                    || std::regex_search(before, giving) || (isFirst && behind != " = \"\"" && behind != " = null"))
-                    isGiven = true;
-                else
-                    isRead |= !isFirst;
-            }
-        if (isRead && !isGiven)
-            doubtful.push_back(
-                {line, "nobody can type in this field: 'activated of selection = false' lets the reader."});
-    }
-}
-
 // "name = ..." below "draw ..." names the page.
 void findPropertiesOfPage(const std::vector<ScriptLine>& lines, std::vector<DoubtfulName>& doubtful)
 {
@@ -259,8 +204,8 @@ void findClosedFiles(const std::vector<ScriptLine>& lines, std::vector<DoubtfulN
 std::vector<DoubtfulName> doubtfulPairs(const std::vector<ScriptLine>& lines)
 {
     std::vector<DoubtfulName> doubtful;
-    for (const auto find : {findOpenBackground, findItemsWithBlank, findPropertiesOfPage, findLockedFields,
-                            findSameNames, findUnknownObjects, findClosedFiles, findLostValues})
+    for (const auto find : {findOpenBackground, findItemsWithBlank, findPropertiesOfPage, findSameNames,
+                            findUnknownObjects, findClosedFiles, findLostValues})
         find(lines, doubtful);
     return doubtful;
 }

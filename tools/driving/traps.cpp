@@ -84,7 +84,6 @@ constexpr Trap inCode[] = {
     {"page number", "[=&] *page number *(&|;|$)", "it is 'pageNumber of this page'."},
     {"number of", "\\bnumber of (pages|items|words|chars|characters|textlines|lines)\\b",
      "it is 'pageCount of this book', 'itemCount(t)', 'wordCount(t)' or 'charCount(t)'."},
-    {"*", "\\b(text|caption) of [^=;(<>]*=[^;(,]*[*/] *\\d+,\\d+ *(;|$)", "decimals have a point: '2.5'."},
     {"0,", "[*/^] *0,[1-9]", "decimals have a point: '0.5'."},
     {"(", "\\b(round|truncate|floor|ceiling|abs|sqrt)\\(\\d+,\\d", "decimals have a point: '3.5'."},
     {"round(", "\\bround\\([^()]*, *[1-9]\\)", "this rounds to tens or hundreds. Two decimals are 'round(x, -2)'."},
