@@ -137,6 +137,7 @@ struct MPVIDEOPARMS {
     RECT rect = {};  // in the client pixels of `window`. What doesn't fit is cut off.
     uint16_t alignment = center;
     bool stretch = false;
+    int magnification = 1;  // of a picture that isn't stretched
     bool backgroundPalette = false;
     std::string preEffect, postEffect;  // "wipe left slow"; the second may end in "color 255,0,0"
 };

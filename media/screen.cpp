@@ -152,9 +152,10 @@ RECT Screen::pictureRect() const
     if (parameters_.stretch)
         return room;
     const uint16_t sides = parameters_.alignment;
-    const int x = aligned(room.left, room.right, size_.cx, sides & P::left, sides & P::right);
-    const int y = aligned(room.top, room.bottom, size_.cy, sides & P::top, sides & P::bottom);
-    return {x, y, x + size_.cx, y + size_.cy};
+    const int width = size_.cx * parameters_.magnification, height = size_.cy * parameters_.magnification;
+    const int x = aligned(room.left, room.right, width, sides & P::left, sides & P::right);
+    const int y = aligned(room.top, room.bottom, height, sides & P::top, sides & P::bottom);
+    return {x, y, x + width, y + height};
 }
 
 RECT Screen::windowRect() const

@@ -129,6 +129,7 @@ Status refreshInView(OP object, CDBID view)
         // In a hidden stage it goes on without a place to be seen.
         video.rect = isShownIn(object, view) ? rectInView(stage, window.mapping) : RECT();
         video.stretch = stage.sizing == StageSizing::StretchMedia;
+        video.magnification = window.mapping.magnification;
         video.alignment = alignmentOf(stage);
         video.preEffect = nameOf(stage.preEffect);
         video.postEffect = closingEffect(stage);
