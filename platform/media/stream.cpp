@@ -305,7 +305,8 @@ bool Stream::jumpTo(MediaTime time, To landing)
         return false;
     avcodec_flush_buffers(codec_.get());
     rest_.reset();
-    reached_ = time;
+    // A picture that comes without its time is the film's last, which the decoder has held back.
+    reached_ = kind_ == Kind::Video ? longest : time;
     return true;
 }
 

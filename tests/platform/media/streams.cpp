@@ -119,6 +119,18 @@ TEST_CASE("who steps back by one frame sees nothing from far before, where the d
     } while (player->untilChange());
 }
 
+TEST_CASE("a film whose last picture is a key frame has more than that")
+{
+    const std::unique_ptr<Player> player(
+        OpenPlayer(makeClip("lastkey.mpg", "-g 249 -sc_threshold 1000000000 -an", 10).c_str()));
+    CHECK(player->facts().length == 10s);
+    for (const int frame : {230, 249, 220}) {
+        player->seek(frame * 40ms);
+        player->takeFrame(10s);
+        CHECK(frameOfPixel(GetPixel(player->picture({50, 32}), 49, 31)) == frame % 80);
+    }
+}
+
 TEST_CASE("who wants an end to a script still sees the film")
 {
     const std::unique_ptr<Player> player(OpenPlayer(makeClip("far.mpg", "-g 70").c_str()));
