@@ -60,7 +60,7 @@ refused 'x = 1 \\\n  + 2\nstep n from 1 to 2\n  x = n' "3: What begins here is n
 refused 'script of this page =\n| to get a\n|   return 1 + item 2 of q\n| end\n| to handle b\n|   beep 0\n|   x = a()\n| end\nsend b' \
     $'9: Not a number: "".\n    2 - a in Page 1, bad.txt:3\n    6 - b in Page 1, bad.txt:7'
 refused 'script of this page =\n| to handle a\n|   lsit = 1 -- of all\n| end\nrequest 1' "3: warning: 'lsit' stands nowhere else."
-refused 'system price\nprice = 5\nscript of this page =\n| to handle a\n|   system price\n|   beep price\n| end\nrequest 1' \
+refused 'system price\nprice = 5\nscript of this page =\n| to handle enterPage\n|   system price\n|   beep price\n| end\nrequest 1' \
     "2: warning: 'price' is empty once the book is opened again."
 refused 'x = cuont("a") + cuont("b")\nrequest 1' "1: warning: 'cuont' is a function that no script here has"
 refused 'to get a\n  return 5\nend\na() + 1 --> 6\na() --> 6' "5: The value is \"5\", and not \"6\"."
@@ -166,6 +166,8 @@ grep -q "from a pipe" "$work/piped.vlk"
 # What another book may have is no mistake.
 printf 'script of this page =\n| to handle a\n|   sysBooks = "hello.vlk"\n|   send note tax(5)\n| end\n' > "$work/uses.txt"
 [[ -z $("$programs/makebook" "$work/uses.vlk" "$work/uses.txt" 2>&1) ]]
+
+[[ -z $("$programs/makebook" "$work/right.vlk" "$here/right.txt" 2>&1) ]]
 
 # Books of one folder find each other wherever it is brought, and whatever letters the name of the temporary folder has.
 mkdir "$work/made" "$work/für kurze Zeit, на час"

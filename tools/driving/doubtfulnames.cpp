@@ -46,6 +46,7 @@ using Names = std::map<std::string, Uses>;
 // What a handler may have been meant to answer: a message of the system, or what is called here and nobody answers.
 std::string messageLike(const std::string& handler, const Names& names)
 {
+    const std::string& written = names.at(handler).word;
     for (const std::string& other : neighboursOf(handler)) {
         if (const std::string message = systemMessage(other); !message.empty())
             return message;
@@ -53,11 +54,12 @@ std::string messageLike(const std::string& handler, const Names& names)
             && found->second.calls + found->second.sends && !isOfTheLanguage(other))
             return found->second.word;
     }
-    // "buttonClicked", "onEnterPage"
+    // "buttonClicked", "onEnterPage", but not "showAllOf"
     constexpr size_t shortest = 7;
     for (size_t length = handler.size() - 1; length >= shortest; length--)
         for (const std::string& part : {handler.substr(0, length), handler.substr(handler.size() - length)})
-            if (const std::string message = systemMessage(part); !message.empty())
+            if (const std::string message = systemMessage(part);
+                !message.empty() && !(handler.starts_with(part) && std::isupper(uint8_t(written[length]))))
                 return message;
     return "";
 }
@@ -138,9 +140,9 @@ void noteUse(Uses& uses, size_t line, const std::vector<Word>& words, size_t at)
         (isSet || before == " my ") && !isCounted && before != " after " && before != " before " && before != " of ";
     if (word.isCall && (signs.find(word.before) != signs.npos || deciding.find(before) != deciding.npos))
         uses.values.add(line);
-    else if (at + 1 < words.size() && words[at + 1].name == "of" && word.behind == 'o')
+    else if (at + 1 < words.size() && words[at + 1].name == "of" && word.behind == 'o' && !countsParts(words, at))
         (isSet ? uses.propertiesSet : uses.propertiesRead).add(line);
-    else if (isSet)
+    else if (isSet || (before == " my " && !(words[at - 1].beginsStatement() && word.behind == '=')))
         uses.isVariable = true;
     else if (!word.isCall && !isNamed)
         uses.variables.add(line);
@@ -225,7 +227,8 @@ std::vector<DoubtfulName> doubtfulNames(const std::vector<ScriptLine>& lines)
             if (word.beginsStatement())
                 isDeclaration = word.name == "local" || word.name == "system";
             const bool isPlace = word.name == "x" || word.name == "y";  // "x of button ..."
-            if (word.text.size() == 1 && !(isPlace && word.behind == 'o'))
+            const bool isMine = at > 0 && words[at - 1].name == "my";
+            if (word.text.size() == 1 && !(isPlace && (isMine || (word.behind == 'o' && !countsParts(words, at)))))
                 continue;
             const bool isHandler = handler > 0 && at == handler;
             Uses& uses = names[word.name];

@@ -10,7 +10,6 @@
 #include "tools/driving/scriptwords.h"
 
 #include <algorithm>
-#include <array>
 #include <map>
 #include <set>
 
@@ -20,14 +19,6 @@ namespace {
 bool isNameOfObject(const std::vector<Word>& words, size_t at)
 {
     return at > 0 && words[at - 1].isCode && isClass(words[at - 1].name);
-}
-
-// "item n of list", "chars 1 to n of name".
-bool countsParts(const std::vector<Word>& words, size_t at)
-{
-    constexpr std::array<std::string_view, 10> before{"item",  "items",     "word",       "words",    "char",
-                                                      "chars", "character", "characters", "textline", "to"};
-    return at > 0 && words[at].before != '(' && std::ranges::find(before, words[at - 1].name) != before.end();
 }
 
 // "points of this page", "my points".
@@ -47,12 +38,17 @@ struct Kept {
         bool isHandler = false, isFunction = false;
     };
     std::map<std::string, Handlers> handlers;
+    std::set<std::string> typed;    // handlers that take values of a type, which need not be given
     bool asksForArguments = false;  // some handler takes more, or less, than it says
 
     void add(const std::vector<Word>& words)
     {
         for (const Word& word : words)
             asksForArguments |= word.name == "argcount" || word.name == "arglist" || word.name == "argument";
+        const size_t handler = placeOfHandlerName(words);
+        for (size_t at = handler + 1; handler && at < words.size() && !words[at].beginsStatement(); at++)
+            if (std::isalpha(uint8_t(words[at].behind)))
+                typed.insert(words[handler].name);
         for (size_t at = 0; at < words.size(); at++)
             if (words[at].isCode && isProperty(words, at))
                 properties.insert(words[at].name);
@@ -71,7 +67,7 @@ struct Kept {
             else if (!declared.contains(inSmallLetters(variable.word)))
                 unread.insert(inSmallLetters(variable.word));
         Handlers& all = handlers[flow.name];
-        all.fewest = std::min(all.fewest, flow.mayGetLess ? 0 : flow.parameters);
+        all.fewest = std::min(all.fewest, flow.mayGetLess || typed.contains(flow.name) ? 0 : flow.parameters);
         all.most = std::max(all.most, flow.parameters);
         (flow.isFunction ? all.isFunction : all.isHandler) = true;
     }
@@ -119,6 +115,9 @@ std::string doubtOf(const FlowVariable& variable, const Kept& kept, const std::s
             + "'.";
     return "";
 }
+
+// A name that is misspelt once gets a value that nobody reads, or has none.
+bool isHalf(const FlowVariable& variable) { return !variable.isSet || !variable.isRead || variable.isReadUnset; }
 
 // Two names of one handler that differ by a letter in their middle.
 bool isLike(const std::string& name, const std::string& other)
@@ -201,6 +200,7 @@ std::vector<DoubtfulName> doubtfulVariables(const std::vector<ScriptLine>& lines
             for (const FlowVariable& one : handler.variables)
                 for (const FlowVariable& other : handler.variables)
                     if ((one.word.size() < other.word.size() || one.place < other.place)
+                        && (isHalf(one) || isHalf(other))
                         && isLike(inSmallLetters(one.word), inSmallLetters(other.word)))
                         tell(std::max(one.place, other.place),
                              '\'' + one.word + "' and '" + other.word + "' are two variables. Is one misspelt?");

@@ -615,10 +615,14 @@ Listing listAll()
         for (size_t at = 0; at < lines.size();) {
             const size_t begin = all.lines.size();
             const bool isCode = !behindBar(lines[at]);
+            static const std::regex shown("^\\s*(text|caption) of .*= *$", std::regex::icase);
+            constexpr size_t longest = 400;  // patterns need stack for each character
+            const bool isShown =
+                !isCode && at > 0 && lines[at - 1].size() < longest && std::regex_search(lines[at - 1], shown);
             bool isScript = isCode;
             for (; at < lines.size() && !behindBar(lines[at]) == isCode; at++) {
                 all.add(withStraightQuotes(behindBar(lines[at]).value_or(lines[at])), path, at + 1);
-                isScript |= isHandler(all.lines.back().text);
+                isScript |= !isShown && isHandler(all.lines.back().text);
             }
             for (size_t n = begin; n < all.lines.size(); n++)
                 all.lines[n].isScript = isScript;
@@ -646,13 +650,22 @@ void findDoubtfulNames()
         for (const DoubtfulName& name : find(all.lines))
             warnings.emplace(all.places[name.line], "warning: " + name.reason);
     asksForErrors = std::ranges::any_of(all.lines, [](const ScriptLine& each) {
-        return !each.script && AsciiLower(each.text).find("syserror") != std::string::npos;
+        static const std::regex setBack("sysSuspend *= *(?!false)\\w", std::regex::icase);
+        return AsciiLower(each.text).find("syserror") != std::string::npos
+            || (each.script && each.text.find("uspend") != std::string::npos && std::regex_search(each.text, setBack));
     });
-    for (const ScriptLine& each : all.lines)
-        if (const std::vector<Word> words = wordsIn(each.text); placeOfHandlerName(words) == 2 && each.isScript)
+    for (const ScriptLine& each : all.lines) {
+        const std::vector<Word> words = each.isScript ? wordsIn(each.text) : std::vector<Word>();
+        const size_t handler = placeOfHandlerName(words);
+        if (handler == 2)
             ownNames[words[2].name] = words[1].name;
-        else if (!words.empty() && words[0].beginsStatement() && words[0].behind == '=' && each.isScript)
+        else if (!words.empty() && words[0].beginsStatement() && words[0].behind == '=')
             ownNames.emplace(words[0].name, "=");
+        const bool isDeclaration = !words.empty() && (words[0].name == "local" || words[0].name == "system");
+        for (size_t at = 1; at < words.size(); at++)
+            if ((handler && at > handler) || isDeclaration || words[at - 1].name == "step")
+                ownNames.emplace(words[at].name, "=");
+    }
     for (size_t at = 0; at < all.lines.size(); at++)
         if (const std::string trap =
                 all.lines[at].isScript ? trapIn(codeOf({{all.lines[at].text}, {1}}), all.lines[at].text, ownNames) : "";

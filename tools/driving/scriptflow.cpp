@@ -158,7 +158,8 @@ public:
         runs_ = reachedFrom({0});
         for (size_t n = body_; n + 1 < steps_.size(); n++)
             flow.mayGetLess |= steps_[n].variable > 0
-                && (steps_[n + 1].routine() == Routine::IsEmpty || steps_[n + 1].routine() == Routine::IsNotEmpty);
+                && (steps_[n + 1].routine() == Routine::IsEmpty || steps_[n + 1].routine() == Routine::IsNotEmpty
+                    || isComparedWithText(n));
         for (auto& [slot, variable] : variables_)
             if (!variable.word.empty()) {
                 follow(slot, variable);
@@ -265,6 +266,12 @@ private:
         return reachedFrom(std::move(some), [](const Step&) { return false; });
     }
 
+    bool isComparedWithText(size_t n) const
+    {
+        return n + 3 < steps_.size() && steps_[n].reads && steps_[n + 1].pushesText()
+            && (steps_[n + 3].routine() == Routine::ValuesEqual || steps_[n + 3].routine() == Routine::ValuesNotEqual);
+    }
+
     bool isComparedWithNumber(size_t n) const
     {
         return n + 2 < steps_.size() && steps_[n].op == OP_PUSH_DWORD && steps_[n + 1].op == OP_FROM_NATIVE32
@@ -337,7 +344,8 @@ private:
             const bool asks = !words.empty() && words[0].name == "ask";
             // Only "ask" lets the reader type something.
             if (const std::string line = AsciiLower(lineOf(record)); line.starts_with("request ")
-                && line.ends_with("?\"") && AsciiLower(text_).find("\"cancel\"") == text_.npos
+                && std::ranges::count(words, "with", &Word::name) == 0 && line.ends_with("?\"")
+                && AsciiLower(text_).find("\"cancel\"") == text_.npos
                 && isItRead(record.source.start, stepFor(record.codeOffset)))
                 mistakes_.push_back({record.source.start,
                                      "'it' is only \"OK\" then. For an answer write 'ask' in place of 'request', or add"
@@ -421,8 +429,29 @@ private:
         return end;
     }
 
+    // What a loop counts with, where nobody gives it another value first.
+    bool isCounterRead(size_t behindLoop) const
+    {
+        for (const DebugRecord& record : records_) {
+            const std::vector<Word> words =
+                record.kind == DebugKind::Statement ? wordsIn(lineOf(record)) : std::vector<Word>();
+            if (words.size() < 2 || words[0].name != "step")
+                continue;
+            for (const auto& [slot, variable] : variables_) {
+                if (inSmallLetters(variable.word) != words[1].name)
+                    continue;
+                const std::vector<bool> reached = reachedFrom(
+                    {behindLoop}, [&](const Step& one) { return one.variable == slot && one.sets && !one.reads; });
+                for (size_t n = 0; n < steps_.size(); n++)
+                    if (reached[n] && steps_[n].variable == slot && steps_[n].reads)
+                        return true;
+            }
+        }
+        return false;
+    }
+
     // Who knows other languages leaves a loop with "break", and counts on what stands behind it. Here that is left, too. So
-    // nobody can mean a "break" that comes right behind the condition or a new value, but if the user has cancelled.
+    // nobody can mean a "break" right behind a variable's new value, or if the loop's counter is asked for behind it.
     void findBreaks()
     {
         constexpr const char* advice = "'break' leaves the whole handler, and 'break step', 'break while' or 'break do'"
@@ -437,6 +466,8 @@ private:
             if (words.empty() || words[0].name == "end")
                 continue;
             const size_t step = stepFor(record.codeOffset);
+            if (!runs_[step] && words[0].name == "return" && header_.kind == 1)
+                continue;  // each function must end with one
             if (!runs_[step]) {
                 mistakes_.push_back({record.source.start,
                                      hasBreak ? std::string("nothing gets here: ") + advice : "nothing gets here."});
@@ -445,7 +476,8 @@ private:
             const bool isBreak = words.size() == 1 && words[0].name == "break";
             if (const size_t end = isBreak ? endOfLoop(step) : none; end != none) {
                 const bool isCondition = before.starts_with("if") && before.find("null") == before.npos
-                    && std::ranges::count(wordsIn(before), "it", &Word::name) == 0;
+                    && std::ranges::count(wordsIn(before), "it", &Word::name) == 0 && end + 1 < steps_.size()
+                    && isCounterRead(end + 1);
                 const bool isValue =
                     step > 0 && steps_[step - 1].sets && variables_.contains(steps_[step - 1].variable);
                 const bool goesOn = std::ranges::any_of(records_, [&](const DebugRecord& other) {
@@ -467,11 +499,9 @@ private:
         if (!name_.starts_with("key") || !isMessage(name_))
             return;
         for (size_t n = body_; n + 3 < steps_.size(); n++)
-            if (steps_[n].variable == firstParameter && steps_[n].reads)
-                for (size_t at = n + 1; at < n + 3; at++)
-                    if (steps_[at].pushesText() && steps_[at].statement == steps_[n].statement)
-                        mistakes_.push_back(
-                            {steps_[n].statement, "a key is a number, like 'keyUpArrow' or 'charToAnsi(\"a\")'."});
+            if (steps_[n].variable == firstParameter && isComparedWithText(n))
+                mistakes_.push_back(
+                    {steps_[n].statement, "a key is a number, like 'keyUpArrow' or 'charToAnsi(\"a\")'."});
     }
 
     HandlerHeader header_;

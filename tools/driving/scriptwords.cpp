@@ -71,6 +71,13 @@ std::vector<std::string> partsOfName(const std::string& word)
     return parts;
 }
 
+bool countsParts(const std::vector<Word>& words, size_t at)
+{
+    constexpr std::string_view before[] = {"item",      "items",      "word",     "words",     "char", "chars",
+                                           "character", "characters", "textline", "textlines", "to"};
+    return at > 0 && words[at].before != '(' && std::ranges::find(before, words[at - 1].name) != std::end(before);
+}
+
 size_t placeOfHandlerName(const std::vector<Word>& words)
 {
     if (words.size() < 2 || !words[0].isCode)

@@ -24,6 +24,9 @@ std::vector<Word> wordsIn(const std::string& line);
 // "insert" and "picture" of "insertPicture".
 std::vector<std::string> partsOfName(const std::string& word);
 
+// "item n of list", "chars 1 to n of name": whether the word there is such a number.
+bool countsParts(const std::vector<Word>& words, size_t at);
+
 // Of "to get total a, b" and "notifyAfter enterPage": which word the handler's name is. 0: the line begins no handler.
 size_t placeOfHandlerName(const std::vector<Word>& words);
 

@@ -24,9 +24,16 @@ bool isWidth(const Found& found, const OwnNames&)
     return number(found, 3) < number(found, 1) || number(found, 4) < number(found, 2);
 }
 bool replacesNothing(const Found& found, const OwnNames&) { return found[1].str().find(found[2]) == std::string::npos; }
-bool isOwn(const Found& found, const OwnNames& own) { return own.contains(inSmallLetters(found[1])); }
-bool isOther(const Found& found, const OwnNames& own) { return !isOwn(found, own); }
-bool isVariable(const Found& found, const OwnNames&) { return !isOfTheLanguage(inSmallLetters(found[1])); }
+bool isHandler(const Found& found, const OwnNames& own)
+{
+    const auto name = own.find(inSmallLetters(found[1]));
+    return name != own.end() && name->second != "=";
+}
+bool isOther(const Found& found, const OwnNames& own)
+{
+    const std::string name = inSmallLetters(found[1]);
+    return !own.contains(name) && !isOfTheLanguage(name);
+}
 bool isNoPath(const Found& found, const OwnNames&)
 {
     static const std::regex paths("\\b[a-z]:\\\\|\\.\\w{2,4}\"|file|path|book|import|clip|folder|director",
@@ -61,7 +68,6 @@ constexpr Trap inCode[] = {
     {"\",", "\\b(text|caption) of [^=;(<>]*=[^;(]*\"\" *, *\\w", "texts are joined by '&'. A comma makes a list."},
     {", \"", "\\b(text|caption) of [^=;(<>]*=[^;(]*\\w *, *\"\"", "texts are joined by '&'. A comma makes a list."},
     {"f\"", "[=&(,] *f\"", joined},
-    {"none", "(?:^|;) *(\\w+) *= *none *(?:;|$)", "'none' is a text like any other. Nothing is 'null'.", isVariable},
     {"=", "(?:^|;) *\\w+ *= *([a-z]\\w*) *= *(?:\\d+|\"\"|null|true|false) *(?:;|$)",
      "the second '=' compares. Each variable gets its value on a line of its own.", isOther},
     {"name", "(^|;) *name *= *it *(;|$)",
@@ -86,14 +92,14 @@ constexpr Trap inCode[] = {
      "it is 'pageCount of this book', 'itemCount(t)', 'wordCount(t)' or 'charCount(t)'."},
     {"0,", "[*/^] *0,[1-9]", "decimals have a point: '0.5'."},
     {"(", "\\b(round|truncate|floor|ceiling|abs|sqrt)\\(\\d+,\\d", "decimals have a point: '3.5'."},
-    {"round(", "\\bround\\([^()]*, *[1-9]\\)", "this rounds to tens or hundreds. Two decimals are 'round(x, -2)'."},
+    {"round(", "\\bround\\([^()]*(/|\\d\\.\\d)[^()]*, *[12]\\)",
+     "this rounds to tens or hundreds. Two decimals are 'round(x, -2)'."},
     {"step ", "\\bstep \\w+ from (\\d{1,6}) to (\\d{1,6})( by [1-9]\\d*)? *(;|$)",
      "this never runs: backwards is 'step n from 10 to 1 by -1'.", countsDown},
-    {"pause", "(^|;) *pause *(\\([0-9.]+\\)|\\d\\d?|\\d?\\.\\d+) *(;|$)",
-     "these are hundredths of a second. Is it 'pause 2 seconds'?"},
+    {"pause", "(^|;) *pause *\\(?\\d?\\.\\d+\\)? *(;|$)", "these are hundredths of a second. Is it 'pause 2 seconds'?"},
     {"timerstart", "\\btimerStart\\(.*\"\" *, *[1-9] *,", "these are thousandths of a second: 5 seconds are 5000."},
     {"timerstart", "\\btimerStart\\( *([a-z]\\w*) *,",
-     "its first value is run as script: 'timerStart(\"send tick\", 1000, 1, null)'.", isOwn},
+     "its first value is run as script: 'timerStart(\"send tick\", 1000, 1, null)'.", isHandler},
     {"bounds", "\\bbounds of [^=;]*= *(\\d{1,6}) *, *(\\d{1,6}) *, *(\\d{1,6}) *, *(\\d{1,6})\\b",
      "'bounds' are the left, upper, right and lower edge, not width and height.", isWidth},
     {"color", "\\b(fill|stroke)color\\b[^=;]*= *(255, *0, *0\\b|\\d+ *, *(\\d+ *, *)?(10[1-9]|1[1-9]\\d|2\\d\\d)\\b)",
@@ -102,8 +108,9 @@ constexpr Trap inCode[] = {
 
 // For the whole line.
 constexpr Trap inTexts[] = {
-    {"\\n", "\"[^\"]*\\\\n[^\"]*\"", "'\\n' is shown as it stands. A new line is '\"one\" & CRLF & \"two\"'.",
-     isNoPath},
+    // Joined to what stands around it: "In C, \n begins a new line" is meant so.
+    {"\\n", "\"[^\"]*[\\w.,:;!?]\\\\n[^\"]*\"|& *\"(\\\\n)+\"|\"(\\\\n)+\" *&",
+     "'\\n' is shown as it stands. A new line is '\"one\" & CRLF & \"two\"'.", isNoPath},
     {"dropdownitems", "\\bdropDownItems of [^=;]*= *\"[^\",]+(,[^\",]+)+\" *$",
      "each of these items stands on a line: '\"one\" & CRLF & \"two\"'."},
     {"crlf", "\\b(text|caption) of [^=\"]*(\"[^\"]*\")?[^=\"]*= *\"[^\"]*& *CRLF\\b",
@@ -111,9 +118,9 @@ constexpr Trap inTexts[] = {
     {"checked of",
      "\\b(if|while|until|when|and|or|not) *\\(? *checked of \\w+( *\"[^\"]*\")? *(=|is) *\"(?!true|false)",
      "this is true or false, and no text."},
-    {"\\t", "\\b(text|caption) of [^=\"]*(\"[^\"]*\")?[^=\"]*= *\"[^\"]*\\\\t[^\"]*\"",
+    {"\\t", "\\b(text|caption) of [^=\"]*(\"[^\"]*\")?[^=\"]*= *\"[^\"]*[\\w.,:;!?]\\\\t[^\"]*\"",
      "'\\t' is shown as it stands. A tab is '\"one\" & tab & \"two\"'.", isNoPath},
-    {"<", "\\btext of [^=\"]*(\"[^\"]*\")?[^=\"]*=.*\"[^\"]*<(br */?|/(b|i|u|p|h1))>",
+    {"<", "\\btext of [^=\"]*(\"[^\"]*\")?[^=\"]*=.*(\\w<br */?>|<br */?>\\w|\"<(b|i|u|p|h1)>[^\"]*</\\w+>\")",
      "this is shown as it stands. A new line is '\"one\" & CRLF & \"two\"', and bold letters are 'fontStyle of word 1 "
      "of text of field \"a\" = \"bold\"'."},
     {" & ", "\\bcaption of [^=\"]*(\"[^\"]*\")?[^=\"]*= *\"[^\"]* & [^\"]*\"",
