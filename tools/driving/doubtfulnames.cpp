@@ -16,6 +16,8 @@
 namespace driving {
 namespace {
 
+constexpr size_t shortestOfLanguage = 5;  // it has many short ones, and "take" isn't "make"
+
 struct Places {
     size_t count = 0, first = 0;
 
@@ -48,7 +50,7 @@ std::string messageLike(const std::string& handler, const Names& names)
 {
     const std::string& written = names.at(handler).word;
     for (const std::string& other : neighboursOf(handler)) {
-        if (const std::string message = systemMessage(other); !message.empty())
+        if (const std::string message = systemMessage(other); message.size() >= shortestOfLanguage)
             return message;
         if (const auto found = names.find(other); found != names.end() && !found->second.handlers
             && found->second.calls + found->second.sends && !isOfTheLanguage(other))
@@ -91,7 +93,6 @@ std::string nameLike(const std::string& name, const Names& names)
     for (const char* const beginning : {"key", "sys"})
         if (const std::string word = wordOfLanguage(beginning + name); !word.empty() && names.at(name).variables.count)
             return word;
-    constexpr size_t shortestOfLanguage = 5;  // it has many short ones
     const bool isSent = names.at(name).sends > 0;
     const std::vector<std::string> others = neighboursOf(name);
     for (const std::string& other : others)
