@@ -1,8 +1,8 @@
 // Lines that are right by themselves, and wrong beside another one or without it.
 
 #include "common/types.h"
-#include "platform/text.h"
 #include "tools/driving/doubtfulnames.h"
+#include "tools/driving/driving.h"
 #include "tools/driving/languagewords.h"
 #include "tools/driving/scriptwords.h"
 
@@ -212,7 +212,7 @@ void findUnknownObjects(const std::vector<ScriptLine>& lines, std::vector<Doubtf
     std::string others;
     std::set<std::string> quoted;  // most names are there as they are: a long text is searched for the rest only
     for (size_t n = 0; n < lines.size(); n++) {
-        std::string text = AsciiLower(lines[n].text);
+        std::string text = inSmallLetters(lines[n].text);
         if (text.find("import ") != text.npos || (text.find("book") != text.npos && std::regex_search(text, otherBook)))
             return;
         bool isQuoted = false;
@@ -243,7 +243,7 @@ void findUnknownObjects(const std::vector<ScriptLine>& lines, std::vector<Doubtf
             name.substr(0, name.find_last_not_of("0123456789 ") + 1);  // of 'name = "dot" & n'
         if (!quoted.contains(name) && others.find(beginning) == others.npos && lines[uses.front()].script
             && !isWorkedOut(name))
-            doubtful.push_back({uses.front(), "nothing here is named \"" + name + "\"."});
+            doubtful.push_back({uses.front(), "nothing here is named \"" + toUtf8(name) + "\"."});
     }
 }
 
