@@ -159,7 +159,7 @@ public:
         for (size_t n = body_; n + 1 < steps_.size(); n++)
             flow.mayGetLess |= steps_[n].variable > 0
                 && (steps_[n + 1].routine() == Routine::IsEmpty || steps_[n + 1].routine() == Routine::IsNotEmpty
-                    || isComparedWithText(n));
+                    || isComparedWithConstant(n));
         for (auto& [slot, variable] : variables_)
             if (!variable.word.empty()) {
                 follow(slot, variable);
@@ -266,10 +266,15 @@ private:
         return reachedFrom(std::move(some), [](const Step&) { return false; });
     }
 
-    bool isComparedWithText(size_t n) const
+    // With something that stands right there.
+    bool isComparedWithConstant(size_t n) const
     {
-        return n + 3 < steps_.size() && steps_[n].reads && steps_[n + 1].pushesText()
-            && (steps_[n + 3].routine() == Routine::ValuesEqual || steps_[n + 3].routine() == Routine::ValuesNotEqual);
+        const size_t last = std::min(n + 6, steps_.size());
+        for (size_t at = n + 1; steps_[n].reads && at < last && isPlain(steps_[at]) && !steps_[at].reads; at++)
+            if (const Routine routine = steps_[at].routine(); routine != Routine(none))
+                return routine == Routine::ValuesEqual || routine == Routine::ValuesNotEqual
+                    || routine == Routine::TextsEqual || routine == Routine::TextsNotEqual;
+        return false;
     }
 
     bool isComparedWithNumber(size_t n) const
@@ -499,7 +504,7 @@ private:
         if (!name_.starts_with("key") || !isMessage(name_))
             return;
         for (size_t n = body_; n + 3 < steps_.size(); n++)
-            if (steps_[n].variable == firstParameter && isComparedWithText(n))
+            if (steps_[n].variable == firstParameter && steps_[n + 1].pushesText() && isComparedWithConstant(n))
                 mistakes_.push_back(
                     {steps_[n].statement, "a key is a number, like 'keyUpArrow' or 'charToAnsi(\"a\")'."});
     }

@@ -33,7 +33,7 @@ struct HandlerFlow {
     std::string name;
     bool isFunction = false;
     size_t parameters = 0;
-    bool mayGetLess = false;  // asks whether one is null, or a certain text
+    bool mayGetLess = false;  // asks whether one is null, or some constant
     std::vector<FlowVariable> variables = {};
     std::vector<FlowCall> calls = {};  // of handlers and functions that the language doesn't know
     std::vector<FlowMistake> mistakes = {};
