@@ -73,9 +73,14 @@ std::vector<std::string> partsOfName(const std::string& word)
 
 bool countsParts(const std::vector<Word>& words, size_t at)
 {
-    constexpr std::string_view before[] = {"item",      "items",      "word",     "words",     "char", "chars",
-                                           "character", "characters", "textline", "textlines", "to"};
-    return at > 0 && words[at].before != '(' && std::ranges::find(before, words[at - 1].name) != std::end(before);
+    constexpr std::string_view parts[] = {"item",  "items",     "word",       "words",    "char",
+                                          "chars", "character", "characters", "textline", "textlines"};
+    const auto isPart = [&](const Word& word) { return std::ranges::find(parts, word.name) != std::end(parts); };
+    if (at == 0 || words[at].before == '(')
+        return false;
+    // "items 2 to last of ...", but not "move box to home of box"
+    return isPart(words[at - 1])
+        || (words[at - 1].name == "to" && std::any_of(words.begin(), words.begin() + ptrdiff_t(at), isPart));
 }
 
 size_t placeOfHandlerName(const std::vector<Word>& words)
