@@ -27,7 +27,8 @@ struct Entry {
 constinit Entry entries[65536];  // untouched memory costs nothing at the start
 
 constexpr size_t blockSize = 1024;
-std::vector<uint16_t> blocks;  // first numbers
+// First numbers. A thread that ends while the program does still asks for its windows.
+auto& blocks = *new std::vector<uint16_t>;
 
 // Those of other processes' numbers are never touched.
 template<class Call> void forEachEntry(Call call)
